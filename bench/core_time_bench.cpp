@@ -1,4 +1,4 @@
-// The host time that guest time costs: counting cycles, updating the devices, and handling their interrupts.
+// Measures the host time that is spent on counting guest cycles, updating the devices, and handling their interrupts.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "tests/guest_rig.h"
@@ -24,7 +24,7 @@ static void charge_block(benchmark::State& state) {
 }
 BENCHMARK(charge_block);
 
-// A second of guest time in blocks of 20 cycles; the argument is a timer interrupt's period, 0 for none.
+// Runs a second of guest time in blocks of 20 cycles. The argument is the period of a timer interrupt, or 0 for none.
 static void guest_second(benchmark::State& state) {
     CPUState* cpu = power_on();
     if (u32 period = (u32)state.range(0)) {
@@ -42,7 +42,7 @@ static void guest_second(benchmark::State& state) {
 }
 BENCHMARK(guest_second)->Arg(0)->Arg(10000)->Arg(1000)->Unit(benchmark::kMillisecond);
 
-// From an interrupt to the handler and back, handler included.
+// Measures the whole way from an interrupt to its handler and back, including the handler.
 static void interrupt(benchmark::State& state) {
     CPUState* cpu = power_on();
     place(0x80000080, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), mfc0(K0, EPC), NOP, jr(K0), RFE});

@@ -1,5 +1,5 @@
-// Measures how long it takes to unpack one hunk (8 sectors) of a compressed image, which a guest's read waits for: with each
-// codec, for data and for sound. Also measures the checksums of whole discs.
+// Measures how long it takes to unpack one hunk (8 sectors) of a compressed image, with each codec, for data and for sound.
+// Guests that read from such an image wait for this. Also measures the checksums of whole discs.
 #include "common/crc32.h"
 #include "common/sha256.h"
 #include "runtime/disc/iso_reader.h"
@@ -13,7 +13,8 @@
 
 constexpr u32 FRAMES_PER_HUNK = 8, HUNKS = 64, SECTORS = FRAMES_PER_HUNK * HUNKS;
 
-// Data sectors pack to about half their size, as a game's files do. Audio sectors hold a chord with some noise.
+// Fills a sector with typical content. Data compresses to about half its size, as a game's files do.
+// Audio is a chord with some noise.
 static void fill_sector(bool audio, u32 lba, u8* sector) {
     std::mt19937 random(lba);
     if (!audio) {

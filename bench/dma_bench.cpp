@@ -1,4 +1,5 @@
-// Drawing lists, table clearing and movie data through the DMA controller, on a whole machine that is otherwise idle.
+// Measures drawing lists, table clearing and movie data that pass through the DMA controller of a
+// machine that is otherwise idle.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/dma/dma.h"
 #include "tests/guest_rig.h"
@@ -23,7 +24,8 @@ void power_up(bool exact) {
     dma_set_exact_stepping(exact);
 }
 
-// 20,000 words, as a busy 3D scene sends per frame. All commands are no-operations, so that the drawing isn't measured.
+// Sends 20,000 words, as many as a busy 3D scene sends per frame. All commands are no-operations, so
+// that the drawing isn't measured.
 void drawing_list(benchmark::State& state, bool exact) {
     constexpr u32 NODES = 4000, WORDS = 5;
     power_up(exact);

@@ -1,4 +1,5 @@
-// The host's part of a frame: from VRAM to the window, without waiting. Set SDL_VIDEODRIVER=x11 to measure with a real window.
+// Measures the host's part of a frame, from VRAM to the window, without waiting. Set SDL_VIDEODRIVER=x11
+// to measure with a real window.
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-// Argument: 1 for 640 x 480, 0 for 320 x 240.
+// The argument selects the picture's size: 1 for 640 x 480, 0 for 320 x 240.
 void host_frame(benchmark::State& state) {
     setenv("SDL_VIDEODRIVER", "dummy", 0);
     setenv("SDL_AUDIODRIVER", "dummy", 0);

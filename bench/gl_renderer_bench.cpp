@@ -1,4 +1,4 @@
-// How many triangles the OpenGL renderer takes in a second, until the graphics card has drawn them. Needs a display:
+// Measures how many triangles per second the OpenGL renderer draws, until the graphics card has finished. Needs a display:
 //     xvfb-run -a bin/gl_renderer_bench
 #include "runtime/opengl/gl_local.h"
 #include "runtime/present/gl_present.h"
@@ -34,13 +34,14 @@ static void fill_textures() {
     upload(640, 480, 256, 1, palette);
 }
 
-// A guest's frame: small triangles all over the screen. The blending changes after every `run` triangles.
+// Returns the drawing commands of a guest frame: small triangles all over the screen. The blending mode
+// changes after every `run` triangles.
 static std::vector<u32> make_frame(u32 kind, int size, int run) {
     std::mt19937 random(2);
     const auto between = [&](int low, int high) { return low + int(random() % u32(high - low + 1)); };
     std::vector<u32> words;
     for (int i = 0; i < TRIANGLES; i++) {
-        const int blend = i / run % 5; // 4: none
+        const int blend = i / run % 5; // 4: no blending
         const int x = between(0, 319 - size), y = between(0, 239 - size);
         if (i % run == 0) words.push_back(0xE1000000 | page(640, 0, 0, blend % 4));
         for (int corner = 0; corner < 3; corner++) {

@@ -1,4 +1,4 @@
-// How fast the software renderer draws, compared with a plain write of the same memory.
+// Measures how fast the software renderer draws, compared with a plain write of the same memory.
 #include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
 
@@ -11,7 +11,7 @@ using namespace gpu_rig;
 constexpr int WIDTH = 256, HEIGHT = 240;
 constexpr u32 ORANGE = 0x4080C0;
 
-// Draws on this thread, because only its time is measured.
+// Stops the drawing thread, so that this thread draws: the benchmark measures only this thread's time.
 static void start_alone() {
     start();
     soft_thread_stop();
@@ -42,7 +42,7 @@ static void fill_textures() {
     upload(640, 480, 256, 1, palette);
 }
 
-// Two triangles that fill the same area as plain_write.
+// Draws two triangles that fill the same area as plain_write.
 static void triangles(benchmark::State& state, u32 kind, int colors, bool check_mask) {
     start_alone();
     fill_textures();
@@ -77,7 +77,7 @@ BENCHMARK_CAPTURE(triangles, textured_15bit, TEXTURED, 2, false);
 BENCHMARK_CAPTURE(triangles, textured_blended, TEXTURED | SEMI, 1, false);
 BENCHMARK_CAPTURE(triangles, textured_shaded_blended, TEXTURED | SHADED | SEMI, 1, false);
 
-// An axis-aligned quad, with one texel per pixel or magnified.
+// Draws an axis-aligned quad, with one texel per pixel or magnified.
 static void sprite(benchmark::State& state, u32 kind, int colors, int magnified) {
     start_alone();
     fill_textures();
@@ -95,7 +95,7 @@ BENCHMARK_CAPTURE(sprite, opaque_8bit, 0, 1, 1);
 BENCHMARK_CAPTURE(sprite, blended, SEMI, 1, 1);
 BENCHMARK_CAPTURE(sprite, blended_magnified, SEMI, 1, 3);
 
-// A frame of 320 x 240 as a busy game draws it: 2,500 textured triangles over the whole screen, three layers deep.
+// Draws a frame of 320 x 240 as a busy game does: 2,500 textured triangles over the whole screen, in three layers.
 static void busy_frame(benchmark::State& state, u32 kind) {
     start_alone();
     fill_textures();

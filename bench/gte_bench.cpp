@@ -1,4 +1,4 @@
-// Geometry commands per second, on registers as a game would have them: a slowly turning model in view.
+// Measures geometry commands per second. The registers hold what a game would put there: a slowly turning model in view.
 #include "runtime/gte/gte.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
@@ -25,7 +25,7 @@ CPUState model_in_view() {
     return cpu;
 }
 
-// Each round moves the vertices a little, as loads from a model would.
+// Runs the command again and again. Each round moves the vertices a little, as loads from a model would.
 void run(benchmark::State& state, u32 command) {
     CPUState cpu = model_in_view();
     u32 n = 0;
@@ -45,7 +45,7 @@ void run(benchmark::State& state, u32 command) {
     state.SetItemsProcessed(state.iterations());
 }
 
-// In a wide picture, with or without moving the HUD to its corners.
+// Projects vertices for a wide picture, with or without moving the HUD to its corners.
 void run_wide(benchmark::State& state, bool has_corners) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(has_corners);

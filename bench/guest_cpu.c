@@ -1,5 +1,5 @@
-/* The work that bench/guest_cpu times on four machines: what games spend their processor time on, in plain C. Prints a
- * checksum for each part, so that the machines can be compared as well. */
+/* The workload that bench/guest_cpu times on four machines. It does in plain C what games spend their processor time on, and
+ * prints a checksum for each part, so that the machines' results can be compared as well. */
 #include "common/types.h"
 
 int putchar(int c);

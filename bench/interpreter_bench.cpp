@@ -1,5 +1,5 @@
-// Interpreted guest instructions a second, with exact guest time: an integer mix of loads, stores, arithmetic, branches
-// and calls over 16 KiB of data.
+// Measures how many guest instructions per second the interpreter runs with exact guest time. The program is an integer mix of
+// loads, stores, arithmetic, branches and calls over 16 KiB of data.
 #include "runtime/core/dispatch.h"
 #include "runtime/interpreter/interpreter.h"
 #include "tests/guest_rig.h"
@@ -21,8 +21,8 @@ static constexpr u32 srl(u32 rd, u32 rt, u32 by) { return shift(2, rd, rt, by); 
 static constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base, rt, offset); }
 static constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 
-// For each word of the data: mixes it into a running hash, adds up one of its bytes if the hash's low byte is below 64, and
-// calls a function that updates a table.
+// Places a program that does three things for each word of the data: it mixes the word into a running hash, adds up one of its
+// bytes if the hash's low byte is below 64, and calls a function that updates a table.
 static void place_program() {
     u32 table_update = place(CODE, {lui(S0, DATA >> 16),
                                     ori(S1, S0, DATA_BYTES), // start and end of the data
@@ -63,7 +63,7 @@ static u64 count_instructions(CPUState* cpu) {
     return g_dirty_ram_insns_run - before;
 }
 
-// A vertex: two words into the geometry engine, a projection, two results out.
+// Places a program that loads the two words of a vertex into the geometry engine, projects it, and stores two results.
 static void place_geometry_program() {
     constexpr u32 LWC2 = 50, SWC2 = 58, RTPS = 0x4A180001;
     place(CODE, {lui(S0, DATA >> 16), ori(S1, S0, DATA_BYTES), imm_op(LWC2, S0, 0, 0), imm_op(LWC2, S0, 1, 4), NOP, NOP, RTPS,
@@ -73,7 +73,7 @@ static void place_geometry_program() {
 
 static void measure(benchmark::State& state, void (*place_it)()) {
     CPUState* cpu = power_on();
-    cpu->cop0[SR] |= 1 << 30; // the geometry engine on, as the kernel leaves it
+    cpu->cop0[SR] |= 1 << 30; // turns the geometry engine on, as the kernel does
     place_it();
     u64 instructions = count_instructions(cpu);
     for (auto _ : state) run_program(cpu);

@@ -1,4 +1,5 @@
-// Time to decode a movie frame of 320 x 240 from codes to pixels, through the functions that the two DMA channels call.
+// Measures the time to decode a movie frame of 320 x 240 from codes to pixels, through the functions
+// that the two DMA channels call.
 #include "runtime/devices/mdec/mdec_local.h"
 #include "tests/mdec_rig.h"
 

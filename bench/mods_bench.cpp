@@ -1,4 +1,5 @@
-// The launcher's mod pages with 200 packages, and manifests as generators write them.
+// Measures the launcher's mod pages with 200 packages, and the parser with long lines, as programs that
+// generate manifests write them.
 #include "common/toml_text.h"
 #include "launcher/mod_provider.h"
 #include "runtime/mods/launcher_provider.h"

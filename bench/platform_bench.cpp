@@ -1,4 +1,4 @@
-// The cost of switching to another host stack, which the run loop and every interrupt pay.
+// Measures a switch to another host stack. The run loop and every interrupt switch stacks.
 #include "platform/fibers.h"
 #include "platform/jump.h"
 #include <benchmark/benchmark.h>

@@ -1,5 +1,5 @@
-// Guests that wait for a device: loops that do nothing but read one of its registers. The rate is how many
-// times as fast as the console they run.
+// Measures guests that wait for a device, in loops that do nothing but read one of its registers. The rate is a
+// multiple of the console's speed.
 #include "runtime/core/cycles.h"
 #include "tests/guest_rig.h"
 

@@ -1,4 +1,4 @@
-// Time that the sound chip's mix takes for a second of guest time: 44,100 frames.
+// Measures the time that the sound chip takes to mix a second of guest time: 44,100 frames.
 #include "runtime/devices/spu/spu_shadow.h"
 #include "tests/spu_rig.h"
 #include <benchmark/benchmark.h>
@@ -8,7 +8,7 @@ using namespace spu_rig;
 static constexpr int GUEST_FRAMES_PER_SECOND = 60;
 static constexpr u32 ALL_VOICES = 0xFFFFFF;
 
-// A hall: reflections, combs and all-pass filters spread over some 80 KiB.
+// Sets up the reverb of a hall: reflections, combs and all-pass filters that are spread over some 80 KiB.
 static void set_up_reverb() {
     static constexpr u16 HALL[32] = {0x01A5, 0x0139, 0x6000, 0x5000, 0x4C00, 0xB800, 0xBC00, 0xC000, 0x6000, 0x5C00, 0x15BA,
                                      0x11BB, 0x14C2, 0x10BD, 0x11BC, 0x0DC1, 0x11C0, 0x0DC3, 0x0DC0, 0x09C1, 0x0BC4, 0x07C1,
@@ -31,7 +31,7 @@ static void play(int voices, u16 control) {
     key(KEY_ON, ALL_VOICES >> (24 - voices) & (voices ? ALL_VOICES : 0));
 }
 
-// Mixes a guest second in `pieces` pieces.
+// Mixes a second of guest time in `pieces` equal parts.
 static void run(benchmark::State& state, int pieces) {
     for (auto _ : state) {
         for (int i = 0; i < pieces; ++i) {
@@ -62,7 +62,7 @@ static void voices_and_reverb(benchmark::State& state) {
 }
 BENCHMARK(voices_and_reverb)->Unit(benchmark::kMicrosecond);
 
-// The guest waits for an interrupt of the chip, so every frame is mixed on its own.
+// The guest waits for an interrupt of the sound chip, so every frame is mixed separately.
 static void voices_and_reverb_with_interrupt(benchmark::State& state) {
     play(24, 0xC0C0);
     set_up_reverb();

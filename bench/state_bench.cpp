@@ -1,4 +1,4 @@
-// What a state costs the player: the time that the guest stands still, and the memory that rewind takes.
+// Measures what savestates cost the player: the time that the guest stands still, and the memory that rewind takes.
 #include "runtime/state/rewind.h"
 #include "runtime/state/state_polls.h"
 #include "tests/state_rig.h"
@@ -12,7 +12,7 @@ static CPUState* start() {
 }
 static void next_frame(CPUState* cpu, int frames = 1) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames)); }
 
-// The part of a save that blocks the emulation thread. The rest runs in the background.
+// Measures the part of a save that blocks the emulation thread. The rest runs in the background.
 static void copy_for_a_slot(benchmark::State& state) {
     CPUState* cpu = start();
     StateBytes out;
@@ -35,7 +35,7 @@ static void load_a_slot(benchmark::State& state) {
 }
 BENCHMARK(load_a_slot)->Unit(benchmark::kMillisecond);
 
-// Taking a state for rewind, every quarter of a second.
+// Measures how long it takes to keep a state for rewind, which happens every quarter of a second.
 static void keep_states(benchmark::State& state, CPUState* cpu) {
     psx_rewind_configure(0, 0);
     psx_rewind_set_depth(200);
@@ -55,7 +55,7 @@ static void keep_states(benchmark::State& state, CPUState* cpu) {
 static void rewind_busy_guest(benchmark::State& state) { keep_states(state, start()); }
 BENCHMARK(rewind_busy_guest)->Unit(benchmark::kMillisecond)->Iterations(200);
 
-// Run this in the build folder. The title's demo starts by itself.
+// Measures rewind in the built-in title, whose demo starts by itself. Run this in the build folder.
 static void rewind_title(benchmark::State& state) {
     constexpr u64 DEMO = 35 * 60;
     CPUState* cpu = machine_init("guest/openbios.bin", nullptr);

@@ -1,4 +1,4 @@
-// What a texture pack costs a frame on the thread that draws: 2,000 textured draws over 8 texture pages.
+// Measures how much time a texture pack takes per frame on the thread that draws: 2,000 textured draws over 8 texture pages.
 #include "common/png.h"
 #include "textures/session.h"
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 DRAWS = 2000, PAGES = 8, FIRST_PAGE_X = 512, PALETTES_Y = 480, PALETTES = 16;
 
-// All of a texture page, with 16 colors.
+// Key of a whole texture page with 16 colors.
 const DuckTextureKey PAGE = {
     .source_width = 64, .source_height = 256, .width = 256, .height = 256, .kind = 1, .palette_max = 15};
 
@@ -26,7 +26,8 @@ struct Frame {
 
     u32 up_to(u32 end) { return u32(random() % end); }
 
-    // Pictures of parts of pages, `side` texels wide and high; they overlap when there are many.
+    // Creates a pack with `pictures` pictures for parts of pages, each `side` texels wide and high.
+    // If there are many, they overlap.
     Frame(u32 pictures, u32 side, u32 different_draws) {
         for (u16& word : vram) word = u16(random());
         fs::remove_all(folder);
@@ -50,7 +51,8 @@ struct Frame {
     }
     ~Frame() { fs::remove_all(folder); }
 
-    void track_uploads(u32 count) { // small ones, side by side in the texture pages
+    // Tracks small uploads that lie side by side in the texture pages.
+    void track_uploads(u32 count) {
         for (u32 i = 0; i < count; i++) pack->track_upload(FIRST_PAGE_X + i % 64 * 8, i / 64 * 16, 8, 16, vram.data());
     }
     void run(benchmark::State& state, u32 palette_uploads) {
@@ -89,7 +91,7 @@ BENCHMARK(draw_frame)
     ->Args({250, 128, 200, 0, 10})
     ->Unit(benchmark::kMillisecond);
 
-// A film is uploaded in strips while VRAM holds many textures.
+// Uploads a film in strips while VRAM holds many textures.
 void upload_film(benchmark::State& state) {
     Frame frame(0, 32, 1);
     frame.track_uploads(u32(state.range(0)));
@@ -98,7 +100,7 @@ void upload_film(benchmark::State& state) {
 }
 BENCHMARK(upload_film)->ArgName("uploads")->Arg(0)->Arg(2000)->Unit(benchmark::kMillisecond);
 
-// A new level: 500 textures are written out for the first time.
+// Writes out the 500 textures of a new level, all for the first time.
 void write_out_level(benchmark::State& state) {
     Frame frame(0, 32, 1);
     for (auto _ : state) {
@@ -118,7 +120,8 @@ void write_out_level(benchmark::State& state) {
 }
 BENCHMARK(write_out_level)->Iterations(3)->Unit(benchmark::kMillisecond);
 
-// A picture covers half of a page at four times its size. The palette fades, so the two are combined again each time.
+// Composes a page of which a picture covers half, at four times its size. The palette fades, so that the two have
+// to be combined again each time.
 void compose_page(benchmark::State& state) {
     Frame frame(0, 32, 1);
     DuckTextureKey key = PAGE;

@@ -6,7 +6,8 @@
 #include <span>
 #include <string_view>
 
-// Returns "ZIP" and the like, or null if the file isn't an archive. Its first bytes are enough.
+// Returns the archive's format, such as "ZIP", or null if the file isn't an archive. `file` only
+// has to contain the first bytes.
 inline const char* archive_kind(std::span<const u8> file) {
     static constexpr struct {
         std::string_view start;

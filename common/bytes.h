@@ -1,4 +1,4 @@
-// Loads and stores in a fixed byte order, a checked reader, and a writer that can also count.
+// Functions that load and store values in a fixed byte order, a checked reader, and a writer that can also just count.
 #pragma once
 
 #include "common/types.h"
@@ -34,13 +34,14 @@ inline void store_be16(void* to, u16 value) { store_as<std::endian::big>(to, val
 inline void store_be32(void* to, u32 value) { store_as<std::endian::big>(to, value); }
 inline void store_be64(void* to, u64 value) { store_as<std::endian::big>(to, value); }
 
-// Reader and writer have the same `value` and `bytes`, so one list of fields is enough to measure, write and read a snapshot:
+// ByteReader and ByteWriter have the same functions `value` and `bytes`, so that one list of fields is enough to
+// measure, write and read a snapshot:
 //
 //     template <typename Io>
 //     static void timer_fields(Io& io, Timers& t) { io.value(t.count); io.value(t.mode); }
 
-// Reads little-endian values.
-// Reading past the end yields 0, moves nothing and sets failed(), which stays set.
+// Reads little-endian values from a buffer. Reading past the end returns 0, doesn't move the position, and
+// sets failed(), which stays set.
 class ByteReader {
 public:
     ByteReader(const void* data, size_t size) : data_(static_cast<const u8*>(data)), size_(data ? size : 0) {}
@@ -59,7 +60,7 @@ public:
         position_ += count;
         return data_ + position_ - count;
     }
-    // Copies `count` bytes; all zero when fewer are left.
+    // Copies the next `count` bytes. If fewer are left, fills `to` with zeros.
     void bytes(void* to, size_t count) {
         if (count == 0) return;
         if (const u8* from = take(count))
@@ -67,7 +68,7 @@ public:
         else
             memset(to, 0, count);
     }
-    // Reads an integer, enum, bool or array of them by its own width. Any non-zero byte is a true bool.
+    // Reads an integer, enum or bool in its own width, or an array of them. Any non-zero byte is a true bool.
     template <typename T> void value(T& out) {
         if constexpr (std::is_array_v<T>) {
             for (auto& element : out) value(element);
@@ -83,7 +84,8 @@ public:
     size_t position() const { return position_; }
     size_t remaining() const { return size_ - position_; }
     bool failed() const { return failed_; }
-    bool finished() const { return !failed_ && position_ == size_; } // everything read, nothing missing
+    // Returns true if exactly the whole buffer has been read.
+    bool finished() const { return !failed_ && position_ == size_; }
 
 private:
     template <typename T> T get() {
@@ -97,11 +99,11 @@ private:
     bool failed_ = false;
 };
 
-// Writes little-endian values into the caller's buffer. With a null buffer it only counts. What doesn't fit
-// isn't written and sets failed(), which stays set.
+// Writes little-endian values into the caller's buffer, or only counts their bytes if the buffer is null. A value that doesn't
+// fit isn't written and sets failed(), which stays set.
 class ByteWriter {
 public:
-    ByteWriter() = default; // counts only
+    ByteWriter() = default; // only counts bytes
     ByteWriter(void* buffer, size_t capacity) : buffer_(static_cast<u8*>(buffer)), capacity_(capacity) {}
 
     void put_u8(u8 value) { put(value); }
@@ -115,7 +117,7 @@ public:
     void zeros(size_t count) {
         if (u8* to = claim(count)) memset(to, 0, count);
     }
-    // Writes an integer, enum, bool or array of them by its own width.
+    // Writes an integer, enum or bool in its own width, or an array of them.
     template <typename T> void value(const T& in) {
         if constexpr (std::is_array_v<T>) {
             for (const auto& element : in) value(element);
@@ -135,7 +137,7 @@ private:
     template <typename T> void put(T value) {
         if (u8* to = claim(sizeof(T))) store_as<std::endian::little>(to, value);
     }
-    // Room for `count` bytes; null when only counting, when nothing is asked for, or when they don't fit.
+    // Returns room for `count` bytes. Returns null if there is no buffer, if `count` is 0, or if the bytes don't fit.
     u8* claim(size_t count) {
         if (buffer_ && (failed_ || count > capacity_ - size_)) {
             failed_ = true;

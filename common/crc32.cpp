@@ -2,7 +2,8 @@
 
 #include <zlib.h>
 
-// Undoes zlib's inversions before and after. Empty data isn't passed on: with a null buffer, zlib would start over.
+// zlib inverts the checksum before and after its work, and this undoes both. Empty data isn't passed to zlib, which would start
+// a new checksum if the buffer is null.
 u32 crc32_update(u32 running, const void* data, u64 length) {
     return length ? ~u32(crc32_z(~running, static_cast<const Bytef*>(data), length)) : running;
 }

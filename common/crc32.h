@@ -1,4 +1,4 @@
-/* CRC-32 as zlib, PNG and Ethernet use it. Valid C; safe on any thread. */
+/* CRC-32 as zlib, PNG and Ethernet use it. This header is valid C, and its functions are safe on any thread. */
 #ifndef COMMON_CRC32_H
 #define COMMON_CRC32_H
 
@@ -8,10 +8,11 @@
 extern "C" {
 #endif
 
-/* The CRC of one buffer; an empty buffer gives 0. */
+/* Returns the checksum of one buffer, or 0 if it is empty. */
 u32 crc32_compute(const void* data, u64 length);
 
-/* For data that comes in pieces: start with 0xFFFFFFFF, complement the last result. Nothing is inverted here. */
+/* Adds a piece of the data to a running checksum and returns the result. Start with 0xFFFFFFFF, and
+ * invert all bits of the last result. */
 u32 crc32_update(u32 running, const void* data, u64 length);
 
 #ifdef __cplusplus

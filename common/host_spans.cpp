@@ -9,7 +9,7 @@
 
 namespace {
 
-// Any thread may read and write, without waiting: an entry that is in use is skipped.
+// A ring buffer that any thread may read and write without waiting. An entry that another thread is using is skipped.
 template <typename T, u32 SIZE> class SharedRing {
 public:
     void push(const T& value) {
@@ -35,7 +35,7 @@ public:
 private:
     struct Slot {
         std::atomic<bool> busy = false;
-        u64 holds = 0; // the entry's sequence number + 1; 0: empty
+        u64 holds = 0; // sequence number of `value` + 1, or 0 if the slot is empty
         T value = {};
     };
     Slot slots_[SIZE] = {};

@@ -1,10 +1,11 @@
-// Records where the host's time goes: work that takes 50 microseconds or more, on any thread, with the frame in which it
-// happened; and for each frame the process's page faults and disk reads. Only while armed.
+// Records where the host's time goes, while it is armed. A span is work that took 50 microseconds or more, on any thread, with
+// the frame in which it happened. For each frame, the process's page faults and disk reads are recorded as well.
 #pragma once
 
 #include "common/types.h"
 
-void host_spans_arm(bool on); // what was recorded stays readable
+// Starts or stops recording. Spans that are already recorded stay readable.
+void host_spans_arm(bool on);
 
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
@@ -16,27 +17,31 @@ enum HostSpanKind : u16 {
 };
 const char* host_span_kind_name(HostSpanKind kind);
 
-u64 host_clock_us(); // since the first call
+// Returns the microseconds since the first call.
+u64 host_clock_us();
 u64 host_span_begin();
 void host_span_end(HostSpanKind kind, u64 start, u32 argument);
 
 struct HostSpan {
     u64 start_us;
-    u32 duration_us; // 0xFFFFFFFF: that or longer
+    u32 duration_us; // 0xFFFFFFFF if it took longer
     u32 frame, argument;
     HostSpanKind kind;
     bool on_main_thread;
 };
 enum : u32 { HOST_SPANS = 65536, FRAME_STAMPS = 131072 };
 u64 host_span_total();
-bool host_span_get(u64 sequence, HostSpan& out); // false: not held, or being written right now
+// Returns false if that span isn't held anymore, or is being written right now.
+bool host_span_get(u64 sequence, HostSpan& out);
 
 // --- Frames ---
 struct HostFrameStamp {
     u64 us;
     u32 frame, a, b;           // set by the frame loop
-    u32 page_faults, read_kib; // of the process so far
+    u32 page_faults, read_kib; // totals of the process so far
 };
-void host_frame_stamp(u32 frame, u32 a, u32 b); // call on the guest's thread
+
+// Records a frame. Must be called on the guest's thread.
+void host_frame_stamp(u32 frame, u32 a, u32 b);
 u64 host_frame_stamp_total();
 bool host_frame_stamp_get(u64 sequence, HostFrameStamp& out);

@@ -25,7 +25,8 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
 
 // --- Changing a text ---
 
-// Calls `take` with each line of the section, its header included, and with the line's bounds. Skips blank lines and comments.
+// Calls `take` with each line of the section, including its header, and with the line's bounds in the text.
+// Skips blank lines and comments.
 template <typename Take>
 static void for_each_line_of(const std::string& text, const std::string& section, IniComments comments, Take take) {
     bool inside = false;
@@ -76,7 +77,7 @@ void erase_ini_section(std::string& text, const std::string& section) {
     });
     for (size_t i = parts.size(); i-- > 0;) {
         auto [begin, end] = parts[i];
-        while (end < text.size() && (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) // blank lines below
+        while (end < text.size() && (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) // includes the blank lines below
             end = text.find('\n', end) + 1;
         text.erase(begin, end - begin);
     }

@@ -1,19 +1,19 @@
-// JSON text for reports and debug replies, and the fields of one-line debug requests. Writing allocates nothing, so that crash
-// handlers can do it.
+// Writes JSON text for reports and debug replies, and reads the fields of one-line debug requests. Unless noted otherwise,
+// writing allocates no memory, so that crash handlers can do it.
 #pragma once
 
 #include "common/types.h"
 
 #include <string>
 
-// Writes `text` as the inside of a JSON string, always ended by a NUL. Stops where the next character or
-// escape wouldn't fit; null gives "".
+// Writes `text` as the inside of a JSON string, and always ends it with a NUL. Stops before the first character or escape that
+// doesn't fit. If `text` is null, writes an empty text.
 void json_escape_string(char* out, size_t capacity, const char* text);
-// Returns a whole JSON string, with its quotes. Allocates memory, so it isn't for crash handlers.
+// Returns `text` as a JSON string with its quotes. Allocates memory, so crash handlers must not call this.
 std::string json_string(const std::string& text);
 
-// Text appended piece by piece to the caller's buffer, NUL-terminated at every moment. A piece that doesn't
-// fit is left out whole and sets truncated().
+// Appends pieces of JSON to the caller's buffer, whose text always ends with a NUL. A piece that doesn't fit is left out
+// completely and sets truncated().
 class JsonText {
 public:
     JsonText(char* buffer, size_t capacity);
@@ -26,7 +26,7 @@ public:
     const char* text() const { return buffer_; }
     size_t length() const { return length_; }
     bool truncated() const { return truncated_; }
-    void rewind(size_t length); // takes back everything after the first `length` characters
+    void rewind(size_t length); // removes everything after the first `length` characters
 
 private:
     char* claim(size_t count);
@@ -37,15 +37,15 @@ private:
     bool truncated_ = false;
 };
 
-// Fields of a request line are found by searching for the first "key" in quotes; this is no JSON parser.
+// These functions aren't a JSON parser. They find a field by searching the request for the first "key" in quotes.
 
-// The number after the key, also in quotes: decimal, 0x hexadecimal or 0 octal, clamped to 32 bits.
-// Anything else gives `fallback`.
+// Returns the number after the key, clamped to 32 bits. It may be decimal, hexadecimal (0x) or octal (0), and may be in quotes.
+// Returns `fallback` for anything else.
 int json_get_int(const char* request, const char* key, int fallback);
 
-// The same, but the bare words true and false count as 1 and 0. For switches.
+// Like json_get_int, but also accepts the words true and false without quotes, as 1 and 0.
 int json_get_flag(const char* request, const char* key, int fallback);
 
-// The text after the key, cut to fit `out`;
-// a bare decimal number arrives as "0x..." text. Null without the key.
+// Copies the text after the key to `out`, cut off if it doesn't fit, and returns `out`. Returns null if the key is missing. A
+// decimal number without quotes is returned as hexadecimal text ("0x...").
 char* json_get_str(const char* request, const char* key, char* out, size_t capacity);

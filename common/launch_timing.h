@@ -1,4 +1,4 @@
-// Measures the steps of a launch: nested spans, from any thread. The last 256 are kept.
+// Measures the steps of a launch as nested spans, on any thread. The last 256 are kept.
 #pragma once
 
 #include "common/types.h"
@@ -13,7 +13,7 @@ enum class HostLaunchStage : u32 {
     commit,
     disc_hash,
     prepare_resources,
-    media_provider, // one package's media
+    media_provider, // media of one package
     resolve,
     overlay_verify,
     derived_disc,
@@ -28,7 +28,7 @@ enum class HostLaunchStage : u32 {
 const char* host_launch_timing_stage_name(u32 stage);
 
 struct HostLaunchTimingRecord {
-    u64 sequence; // from 1
+    u64 sequence; // counts from 1
     u64 span, parent;
     u64 start_us, duration_us;
     u32 stage, ok;
@@ -44,7 +44,7 @@ struct HostLaunchTimingRing {
 };
 HostLaunchTimingRing& host_launch_timing_ring();
 
-// Measures its own lifetime. Set `ok` when the work has succeeded.
+// Records the time from its construction to its destruction. Set `ok` once the work has succeeded.
 class HostLaunchTimingScope {
 public:
     HostLaunchTimingScope(HostLaunchTimingRing& ring, HostLaunchStage stage, const char* package = "",
@@ -61,7 +61,7 @@ private:
     HostLaunchTimingScope* outer_; // the enclosing scope on this thread
 };
 
-// Copies the latest records, oldest first, and returns how many. Pointers may be null.
+// Copies the latest records, oldest first, and returns their number. Each of the pointers may be null.
 u32 host_launch_timing_snapshot(HostLaunchTimingRecord* out, u32 capacity, u64* total, u64* overwritten);
 
 } // namespace PSXTovelV4

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <unistd.h>
 
-// Longer lines are cut.
+// Maximum length of a line in bytes. Longer lines are cut off.
 static constexpr int line_capacity = 8192;
 
 static void write_line(FILE* stream, const char* prefix, const char* format, va_list arguments) {
@@ -16,9 +16,9 @@ static void write_line(FILE* stream, const char* prefix, const char* format, va_
     const int wanted = vsnprintf(line + prefix_length, room, format, arguments);
     if (wanted < 0) return;
     int length = prefix_length + (wanted < room ? wanted : room - 1);
-    line[length++] = '\n'; // over the closing NUL
+    line[length++] = '\n'; // replaces the closing NUL
 
-    fflush(stream); // keeps the order with whatever was printed through stdio
+    fflush(stream); // keeps the order of this line and text that was printed through stdio
     for (int sent = 0; sent < length;) {
         const ssize_t count = write(fileno(stream), line + sent, length - sent);
         if (count < 0 && errno == EINTR) continue;

@@ -2,7 +2,7 @@
 
 #include <array>
 
-// Ten letters side by side; the last row holds descenders.
+// Number of letters that are drawn side by side below. The last row of each letter holds its descender.
 constexpr int BAND = 10;
 constexpr const char* const DRAWING[] = {
     //      !        "        #        $        %        &        '        (        )

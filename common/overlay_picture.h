@@ -1,4 +1,4 @@
-// Small pictures that are drawn by hand: messages over the game, the rewind browser, the slot menu.
+// Draws small pictures pixel by pixel: messages over the game, the rewind browser, and the slot menu.
 #pragma once
 
 #include "common/types.h"
@@ -21,7 +21,7 @@ struct OverlayPicture {
 namespace draw {
 void clear(OverlayPicture& picture, int width, int height, u32 color);
 void box(PictureView picture, int x, int y, int width, int height, u32 color);
-// Letters are 8 pixels wide, times `scale`.
+// Draws a line of text. Letters are 8 * `scale` pixels wide.
 void text(PictureView picture, int x, int y, int scale, u32 color, std::string_view text);
 void text_centered(PictureView picture, int y, int scale, u32 color, std::string_view text);
 void image(PictureView picture, int x, int y, const u32* pixels, int width, int height);

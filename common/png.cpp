@@ -24,7 +24,7 @@ static void put_chunk(std::vector<u8>& out, const char* type, const std::vector<
     put_be32(out, static_cast<u32>(crc32_z(0, out.data() + start, out.size() - start)));
 }
 
-// A zlib stream of stored blocks.
+// Returns the data as a zlib stream of blocks without compression.
 static std::vector<u8> stored_stream(const std::vector<u8>& raw) {
     constexpr size_t longest_block = 65535;
     std::vector<u8> out = {0x78, 0x01};
@@ -51,7 +51,7 @@ static std::vector<u8> compressed_stream(const std::vector<u8>& raw) {
 
 static std::vector<u8> encode(u32 width, u32 height, u32 channels, const u8* pixels, PngData data) {
     const size_t row = size_t{width} * channels;
-    std::vector<u8> raw((row + 1) * height); // each row starts with its filter: 0, none
+    std::vector<u8> raw((row + 1) * height); // each row begins with the number of its filter: 0 for none
     for (u32 y = 0; y < height; ++y) std::copy_n(pixels + y * row, row, raw.data() + y * (row + 1) + 1);
 
     const std::vector<u8> stream = data == PngData::stored ? stored_stream(raw) : compressed_stream(raw);

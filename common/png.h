@@ -1,4 +1,5 @@
-// The one PNG writer: 8-bit RGB (3 channels) or RGBA (4 channels), rows tightly packed, top row first.
+// Writes PNG files with 8-bit RGB (3 channels) or RGBA (4 channels). Pixels are passed as tightly
+// packed rows, from top to bottom.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +10,7 @@ enum class PngData {
     compressed, // small files
 };
 
-// The whole file as bytes; empty when the size is zero or too large, or when memory is short.
+// Returns the whole file as bytes. Returns nothing if the size is zero or too large, or if memory is short.
 std::vector<u8> png_encode(u32 width, u32 height, u32 channels, const u8* pixels, PngData data = PngData::stored);
 
 // Writes the file. Returns false, and leaves no file behind, if it couldn't be written completely.

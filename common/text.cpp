@@ -1,9 +1,9 @@
 #include "common/text.h"
 #include <bit>
 
-// Returns the length of the UTF-8 sequence at this position; 0 if it is invalid.
+// Returns the length of the UTF-8 sequence at this position, or 0 if it is invalid.
 static size_t utf8_length(const std::string& text, size_t at) {
-    static const u32 lowest[] = {0, 0, 0x80, 0x800, 0x10000}; // by the length of the sequence
+    static const u32 lowest[] = {0, 0, 0x80, 0x800, 0x10000}; // lowest valid code for each length
     const u8 first = u8(text[at]);
     if (first < 0x80) return 1;
     const size_t length = size_t(std::countl_one(first));

@@ -23,7 +23,7 @@ inline bool same_in_any_case(std::string_view a, std::string_view b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lowered(x) == lowered(y); });
 }
 
-// Without the white space around it.
+// Returns the text without the white space around it.
 inline std::string_view trimmed_view(std::string_view text) {
     constexpr std::string_view BLANKS = " \t\r\n\v\f";
     const size_t first = std::min(text.find_first_not_of(BLANKS), text.size());
@@ -31,7 +31,7 @@ inline std::string_view trimmed_view(std::string_view text) {
 }
 inline std::string trimmed(std::string_view text) { return std::string(trimmed_view(text)); }
 
-// Two lower-case hexadecimal digits per byte.
+// Returns the bytes as text, with two lower-case hexadecimal digits for each byte.
 inline std::string hex_text(std::span<const u8> bytes) {
     constexpr char DIGITS[] = "0123456789abcdef";
     std::string text;
@@ -48,6 +48,7 @@ inline std::string sha256_text(std::string_view text) {
     return sha256_text(std::span(reinterpret_cast<const u8*>(text.data()), text.size()));
 }
 
-bool is_utf8(const std::string& text); // required in TOML files
-// Converts names from other systems, which may be in Latin-1. Valid UTF-8 stays as it is.
+// Returns true if the text is valid UTF-8, which TOML files require.
+bool is_utf8(const std::string& text);
+// Converts a name from another system, which may be in Latin-1. Valid UTF-8 stays as it is.
 std::string as_utf8(const std::string& text);

@@ -21,7 +21,7 @@ struct File {
     size_t size;
 };
 
-// Both functions return what is wrong, or null.
+// Functions for one file format. Both return an error message, or null on success.
 struct Format {
     const char* (*read_size)(const File& file, u32* width, u32* height);
     const char* (*decode)(const File& file, u32 width, u32 height, u8* pixels);
@@ -67,7 +67,8 @@ void png_row(png_structp png, u8* row, u32 y, int pass) {
     to.is_full = pass == to.passes - 1 && y == to.height - 1;
 }
 
-// Feeds the file to the library instead of asking it for rows: it then unpacks only the rows, however much data follows them.
+// Feeds the whole file to libpng instead of asking it for rows. In this way, libpng unpacks only the rows,
+// however much data follows them.
 const char* png_decode(const File& file, u32 width, u32 height, u8* pixels) {
     PngTarget to = {pixels, width, height, 0, false};
     png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, png_fail, png_ignore);
@@ -95,7 +96,7 @@ void jpeg_warning(j_common_ptr jpeg, int) {
     if (jpeg->err->msg_code == JWRN_JPEG_EOF) jpeg_fail(jpeg);
 }
 
-// A scan may be only a few bytes in the file, but takes as long as decoding the whole picture.
+// Limits the number of scans. A scan may take only a few bytes in the file, but as much time as decoding the whole picture.
 void jpeg_progress(j_common_ptr jpeg) {
     constexpr int MOST_SCANS = 100; // graphics programs write about ten
     if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > MOST_SCANS) jpeg_fail(jpeg);
@@ -119,7 +120,7 @@ void jpeg_read_rows(j_decompress_ptr jpeg, u8* row) {
     }
 }
 
-// Without `pixels` only the size is read.
+// Reads the picture's size and, unless `pixels` is null, its pixels.
 bool jpeg_read(const File& file, u32* width, u32* height, u8* pixels) {
     jpeg_decompress_struct jpeg = {};
     jpeg_progress_mgr progress = {};

@@ -8,9 +8,9 @@
 
 namespace {
 
-// Prepares a text for toml11, which recurses for each level, needs a kilobyte for each dot of a key, and copies a list's whole
-// line again and again. So absurd input is refused, and long lists get line breaks. Comments are removed, because toml11 4
-// hangs at some that follow a mistake.
+// Prepares a text for toml11. This library recurses for each level, needs a kilobyte for each dot of a key, and copies a list's
+// whole line again and again. So absurd input is refused, and long lists get line breaks. Comments are removed, because toml11
+// 4 hangs at some comments that follow a mistake.
 class Preparation {
 public:
     Preparation(const std::string& text, const std::string& name) : text_(text), name_(name) {}
@@ -26,17 +26,17 @@ private:
     enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
     struct Bracket {
         char kind;
-        int levels; // outside of the bracket
+        int levels; // number of levels outside of the bracket
     };
 
     const std::string &text_, &name_;
     std::string prepared_;     // the text so far
     size_t taken_ = 0;         // how much of text_ has been copied to prepared_
     size_t at_ = 0, line_ = 0; // the current position, and the start of its line
-    int commas_ = 0;           // in the current line, between keys
+    int commas_ = 0;           // number of commas between keys in the current line
     std::vector<Bracket> open_;
     bool added_breaks_ = false;
-    bool in_key_ = true; // or in the name of a table
+    bool in_key_ = true; // also true in the name of a table
     int levels_ = 0, dots_ = 0;
 
     [[noreturn]] void refuse(const std::string& why) const { throw std::runtime_error(why + "\n --> " + name_); }
@@ -112,7 +112,7 @@ private:
         const bool is_long = !text_.compare(at_, 3, three);
         for (at_ += is_long ? 3 : 1; at_ < text_.size(); at_++) {
             const bool is_escaped = text_[at_] == '\\' && quote == '"';
-            const char c = text_[at_ += is_escaped]; // 0 after the last
+            const char c = text_[at_ += is_escaped]; // 0 at the end of the text
             if (c == '\n') begin_line();
             if (!is_escaped && (is_long ? !text_.compare(at_, 3, three) : c == quote || c == '\n')) break;
         }

@@ -1,4 +1,4 @@
-// TOML text, read by toml11.
+// Reads TOML text with toml11.
 #pragma once
 
 #include <set>
@@ -7,12 +7,12 @@
 #include <unordered_set>
 #include <vector>
 
-// `name` is for messages. Throws std::exception with what is wrong; also for input that toml11 itself can't cope with, such as
-// invalid UTF-8 or absurdly many levels.
+// Parses a TOML document. `name` is what messages call it. Throws std::exception with a message if the document is invalid.
+// This includes input that toml11 itself can't cope with, such as invalid UTF-8 or absurdly many levels.
 toml::value parse_toml(const std::string& text, const std::string& name);
 
 inline size_t line_of(const toml::value& value) {
-    const auto line = [](const auto& place) -> size_t { // renamed in toml11 4
+    const auto line = [](const auto& place) -> size_t { // the function was renamed in toml11 4
         if constexpr (requires { place.line(); })
             return place.line();
         else
@@ -21,13 +21,16 @@ inline size_t line_of(const toml::value& value) {
     return line(value.location());
 }
 
-// Collects the parts of a document that aren't understood. Its reader ignores them, and its author gets a warning.
+// Collects the parts of a document that its reader doesn't understand. The reader ignores them, and the author gets a warning.
 class TomlRemarks {
 public:
-    void mark_known(const toml::value& value) { known_.insert(&value); } // a reader has asked for this value
+    // Must be called for each value that a reader has asked for.
+    void mark_known(const toml::value& value) { known_.insert(&value); }
     void report_invalid(const std::string& key, const std::string& should_be);
-    void idle(const std::string& key); // understood, but without effect
-    // One sentence for each. Includes keys that no reader has asked for: most of them are misspelled.
+    // Reports a key that is understood, but has no effect.
+    void idle(const std::string& key);
+    // Returns one sentence for each remark. Keys that no reader has asked for are included,
+    // because most of them are misspelled.
     std::vector<std::string> of(const toml::value& document) const;
 
 private:

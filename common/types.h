@@ -1,4 +1,5 @@
-/* The integer types of the whole project. Valid C: generated code and loaded libraries include it too. */
+/* The integer types of the whole project. This header is valid C, because generated code and
+ * loaded libraries include it too. */
 #ifndef COMMON_TYPES_H
 #define COMMON_TYPES_H
 

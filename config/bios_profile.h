@@ -1,4 +1,4 @@
-// A BIOS profile: one BIOS image as the code generator needs to know it.
+// A BIOS profile describes one BIOS image to the code generator.
 #pragma once
 
 #include "common/types.h"
@@ -9,24 +9,31 @@
 
 namespace PSXTovelV4 {
 
-struct BiosVectorTable { // a table of kernel calls, and the vector in RAM that jumps through it
+// A table of kernel calls, and the vector in RAM that jumps through it.
+struct BiosVectorTable {
     u32 ram_addr = 0;
     u32 index_reg = 0;
     u32 table_rom_addr = 0, table_count = 0;
     u32 table_ram_addr = 0;
 };
-struct BiosAlias { // an address in RAM at which code of the image runs
+
+// An address in RAM at which code of the image runs.
+struct BiosAlias {
     u32 ram_addr = 0, target_key = 0;
 };
-struct BiosCopyRegion { // code that the BIOS copies to RAM
+
+// Code that the BIOS copies to RAM.
+struct BiosCopyRegion {
     std::string name;
     u32 rom_lo = 0, rom_hi = 0;
     u32 ram_lo = 0, runtime_base = 0;
-    bool dispatch_ram = false; // identified by its addresses in RAM; false: by those in ROM
+    // True if this code is identified by its addresses in RAM, false if by those in ROM.
+    bool dispatch_ram = false;
     bool kernel_bless = false;
 };
 enum BiosSlotResume { RESUME_JALR, RESUME_FALLTHROUGH, RESUME_NONE };
-struct BiosInstallSlot { // RAM where programs put instructions of their own
+// An area of RAM where programs put instructions of their own.
+struct BiosInstallSlot {
     u32 ram_addr = 0, len = 16;
     BiosSlotResume resume = RESUME_JALR;
 };
@@ -49,11 +56,13 @@ struct BiosProfile {
     std::vector<BiosAlias> bios_aliases;
     std::vector<BiosCopyRegion> copy_regions;
     std::vector<BiosInstallSlot> install_slots;
-    u32 shell_entry_phys = 0;  // not 0: what the BIOS shows at power-on can be skipped
-    u32 deliver_event_ret = 0; // not 0: the host can handle kernel calls
+    // If not 0, the program can skip what the BIOS shows at power-on.
+    u32 shell_entry_phys = 0;
+    // If not 0, the host can handle kernel calls.
+    u32 deliver_event_ret = 0;
 };
 
-// Throws std::exception with what is wrong.
+// Reads a profile. Throws std::exception with a message if it is invalid.
 BiosProfile load_bios_config(const std::filesystem::path& path);
 
 } // namespace PSXTovelV4

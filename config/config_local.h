@@ -1,4 +1,4 @@
-// Shared by the readers of configuration files. They throw at the first error.
+// Helpers for the readers of configuration files, which throw at the first error.
 #pragma once
 
 #include "common/toml_text.h"
@@ -20,8 +20,8 @@ template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values..
     throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
 }
 
-// A value that can't be used. The message names the key, but many rows may have the same key, so fault_with_line() adds the
-// line.
+// Thrown for a value that can't be used. The message names the key, but many rows may have the same key, so
+// fault_with_line() adds the line.
 struct ConfigFault : std::runtime_error {
     ConfigFault(const std::string& text, const toml::value& where) : std::runtime_error(text), line(line_of(where)) {}
     size_t line;
@@ -33,13 +33,15 @@ toml::value read_config_file(const std::filesystem::path& file, const char* miss
 // Detects duplicate addresses, even if they are written in different segments.
 class UsedAddresses {
 public:
-    bool add(u32 address) { return physical_.insert(physical_address(address)).second; } // false: duplicate
+    // Returns false if the address has been added before.
+    bool add(u32 address) { return physical_.insert(physical_address(address)).second; }
+
 private:
     std::set<u32> physical_;
 };
 
-// A table, with its name for messages. get() requires the key; read() sets `out` only if the key exists. Both throw if the
-// value has another type, or is a number that `out` can't hold.
+// A TOML table, with the name that messages use for it. get() requires the key. read() sets `out` only if the key exists, and
+// returns whether it does. Both throw if the value has another type, or is a number that `out` can't hold.
 class Table {
 public:
     Table(const toml::value& value, std::string name, TomlRemarks* remarks = nullptr);
@@ -52,22 +54,24 @@ public:
     const toml::value& value(const char* key) const;
 
     Table table(const char* key) const { return inner(value(key), label(key)); }
-    std::vector<Table> rows(const char* key) const; // of an array of tables; absent: none
+    // Returns the rows of an array of tables, or none if the key is missing.
+    std::vector<Table> rows(const char* key) const;
 
-    // bool, numbers, std::string, and vectors of them.
-    template <typename T> T get(const char* key) const; // for the types at the end of config_table.cpp
+    // Returns the key's value. T may be bool, a number, std::string, or a vector of one of them, as listed
+    // at the end of config_table.cpp.
+    template <typename T> T get(const char* key) const;
     template <typename T> bool read(const char* key, T& out) const {
         if (!has(key)) return false;
         out = get<T>(key);
         return true;
     }
-    // Quoted hexadecimal numbers.
+    // These functions read hexadecimal numbers, which are written in quotes.
     u32 hex(const char* key) const;
     std::vector<u32> hex_list(const char* key) const;
     bool read_hex(const char* key, u32& out) const;
     bool read_hex(const char* key, std::vector<u32>& out) const;
 
-    // An integer from `low` to `high`.
+    // Reads an integer, which must be from `low` to `high`.
     template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
         i64 value;
         if (!read(key, value)) return false;
@@ -75,7 +79,8 @@ public:
         out = T(value);
         return true;
     }
-    // An integer that passes the given check. `must_be` describes valid values, with {} for the actual one.
+    // Reads an integer, which must pass the check `good`. In messages, `must_be` describes the valid
+    // values, with {} for the actual one.
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
@@ -84,7 +89,7 @@ public:
         return true;
     }
 
-    // One of several words, each with the number that it stands for.
+    // A word that read_word() accepts as a value, and the number that it stands for.
     struct Word {
         const char* text;
         i32 number;
@@ -106,7 +111,7 @@ public:
     [[noreturn]] void refuse(const char* key, fmt::format_string<Values...> text, const Values&... values) const {
         throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), value_->at(key));
     }
-    // Only warns the file's author. Reading continues.
+    // Warns the file's author about a value, but doesn't throw.
     void report_invalid(const char* key, const char* should_be) const {
         if (remarks_) remarks_->report_invalid(label(key), should_be);
     }
@@ -117,7 +122,7 @@ public:
 private:
     const toml::value* value_;
     std::string name_;
-    TomlRemarks* remarks_; // null: no warnings wanted
+    TomlRemarks* remarks_; // null if no warnings are wanted
 };
 
 } // namespace PSXTovelV4

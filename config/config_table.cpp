@@ -111,7 +111,7 @@ bool Table::read_hex(const char* key, std::vector<u32>& out) const {
     return has(key);
 }
 
-// The types that values may have.
+// Instantiates get() for all types that values may have.
 template bool Table::get<bool>(const char*) const;
 template int Table::get<int>(const char*) const;
 template i64 Table::get<i64>(const char*) const;

@@ -1,4 +1,4 @@
-// Changes one line of game.toml. All others stay as their author wrote them, so this works on the text.
+// Changes one line of game.toml. This works on the text, so that all other lines stay as their author wrote them.
 #include "common/text.h"
 #include "config/config_local.h"
 #include "config/game_config.h"
@@ -9,7 +9,7 @@
 namespace PSXTovelV4 {
 namespace {
 
-// Returns a key or a table's name without its quotes, if any.
+// Returns the name of a key or table without its quotes, if it has any.
 std::string bare(const std::string& text) {
     const std::string name = trimmed(text);
     const bool is_quoted = name.size() > 1 && (name[0] == '"' || name[0] == '\'') && name.back() == name[0];
@@ -36,7 +36,7 @@ std::vector<std::string> split_lines(const std::string& text) {
     return lines;
 }
 
-// Returns the text with the key's line replaced, or added to the table.
+// Returns the text with the key's line replaced. If the key is missing, the line is added to the table.
 std::string edited(const std::string& text, const std::string& key, const std::string& new_line) {
     std::vector<std::string> lines = split_lines(text);
     const auto header = std::ranges::find_if(lines, is_controller_header);
@@ -59,7 +59,8 @@ std::string edited(const std::string& text, const std::string& key, const std::s
     return out;
 }
 
-// Checks the result, because a line within a longer value can look like a key or a table.
+// Returns true if the key has this value in the changed text. The result has to be checked, because a line within a longer
+// value can look like a key or a table.
 bool is_set(const std::string& text, const char* key, bool value) {
     try {
         return parse_toml(text, "").at("controller").at(key).as_boolean() == value;

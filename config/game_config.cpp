@@ -14,8 +14,8 @@ namespace PSXTovelV4 {
 
 // --- [game] ---
 
-// Addresses that game.toml doesn't give are taken from the program's own header. If the program is only on the disc, they are
-// known once the disc is in the drive.
+// Reads the program's addresses. Those that game.toml doesn't give are taken from the program's own header. If the program is
+// only on the disc, they are unknown until the disc is in the drive.
 static void read_program_addresses(const Table& game, GameConfig& config) {
     constexpr u32 MOST_RAM = 8 << 20, PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
     std::vector<u8> file;
@@ -33,7 +33,7 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
     game.read_hex("stack_base", config.stack_base);
 }
 
-// Returns the program's file name as written.
+// Reads the table [game]. Returns the program's file name as it is written there.
 static std::string read_game(const Table& game, const std::string& path, GameConfig& config) {
     const auto anchored = [&](const std::string& file) { return find_named_file(config.config_path, file); };
     config.name = game.get<std::string>("name");
@@ -59,7 +59,8 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
 
 // --- [netplay] ---
 
-// One of several words, in upper or lower case. `words` includes "" if the key is optional.
+// Reads a key whose value must be one of `words`, in upper or lower case. Returns it in lower case. `words`
+// includes "" if the key is optional.
 static std::string read_any_case(const Table& table, const char* key, std::initializer_list<const char*> words,
                                  const char* must_be) {
     std::string text;
@@ -72,7 +73,7 @@ static std::string read_any_case(const Table& table, const char* key, std::initi
 
 static void check_width_sites(const GameConfig& config) {
     constexpr size_t MOST = 16;
-    constexpr u32 OUTSIDE_RAM = 0x1F800003; // or not aligned
+    constexpr u32 OUTSIDE_RAM = 0x1F800003; // bits that are set in addresses outside of RAM, or not aligned
     if (config.local_viewport_width_sites.empty()) return;
     if (config.local_viewport_renderer != "projection")
         fail("[netplay] local_viewport_width_sites requires projection renderer");
@@ -94,7 +95,7 @@ static void read_netplay(const Table& netplay, GameConfig& config) {
     netplay.read("required_disc_fps", config.required_disc_fps);
     for (std::string& fingerprint : config.required_disc_fps) fingerprint = lowered(fingerprint);
 
-    // A split screen, of which each player sees only one half.
+    // A local viewport is one half of a split screen: each player sees only their own half.
     const auto require_viewport = [&](const char* key) {
         if (config.local_viewport.empty()) fail("[netplay] {} requires local_viewport", key);
     };

@@ -1,4 +1,4 @@
-// game.toml: the one title that the program runs. Guest addresses are kept as written, in any segment.
+// Reads game.toml, which describes the title that the program runs. Guest addresses are kept as written, in any segment.
 //
 //     GameConfig config = load_game_config(path);   // throws std::exception with what is wrong
 #pragma once
@@ -9,23 +9,28 @@ namespace PSXTovelV4 {
 
 // --- Guest instructions that the host changes or hooks. `expected` is the word that must be at `address` ---
 
-struct TovelilerPatch { // replaces an instruction
+// Replaces an instruction.
+struct TovelilerPatch {
     std::string id;
     u32 address = 0, expected = 0, replacement = 0;
     std::string note;
 };
-struct DrawDistanceClamp { // limits a register right before the instruction reads it
+
+// Limits the value of a register right before the instruction reads it.
+struct DrawDistanceClamp {
     u32 address = 0, expected = 0;
     u32 reg = 0; // 1 to 31
     i32 max = 0;
 };
-struct ModImmediateSite { // mods choose the immediate
+
+// An instruction whose immediate operand is chosen by mods.
+struct ModImmediateSite {
     u32 address = 0, expected = 0;
     u32 group = 0;           // 0 to 63; all sites of a group change together
-    std::vector<u16> values; // 1 to 15
+    std::vector<u16> values; // 1 to 15 choices
 };
 
-// Where the title decides that something is off screen; see runtime/widescreen.
+// The following sites are instructions at which the title decides that something is off screen. See runtime/widescreen.
 struct WidescreenSignedBoundSite {
     u32 address = 0, expected = 0;
 };
@@ -39,8 +44,10 @@ struct WidescreenCullKeepSite {
     u32 address = 0, expected = 0;
     u32 result = 0; // 0 or 1
 };
-struct WidescreenSxyCullSite { // the screen positions of a face's corners ANDed together, and the branch behind it
-    u32 kind = 0;              // 3 corners or 4
+
+// The instructions that AND the screen positions of a face's corners together, and the branch that tests the result.
+struct WidescreenSxyCullSite {
+    u32 kind = 0; // number of corners: 3 or 4
     std::vector<u32> vertex_regs, fold_addresses, fold_expected;
     u32 consumer_address = 0, consumer_expected = 0;
 };
@@ -58,7 +65,7 @@ struct WidescreenAspectConeSite {
     u32 object_reg = 0, x_reg = 0, z_reg = 0, y_reg = 0;
     bool queue_guard = true;
 };
-// Shared by all aspect-cone sites: the camera's direction, and the queues that objects are drawn from.
+// Settings that all aspect-cone sites share: the camera's direction, and the queues that objects are drawn from.
 struct WidescreenAspectCone {
     u32 forward_addr = 0;
     u32 object_type_offset = 0;
@@ -73,8 +80,10 @@ struct WidescreenAspectCone {
 
 struct GameConfig {
     std::filesystem::path config_path;
-    std::filesystem::path project_root; // relative paths start here; all paths below are absolute
-    std::vector<std::string> remarks;   // warnings about keys and values that aren't understood
+    // Folder where relative paths in the file start. All paths below are absolute.
+    std::filesystem::path project_root;
+    // Warnings about keys and values that aren't understood.
+    std::vector<std::string> remarks;
 
     // --- [game] ---
     std::string name;
@@ -82,9 +91,9 @@ struct GameConfig {
     std::string region;
     int players = 1;
     std::filesystem::path exe_path;                                    // a PS-X EXE
-    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0: unknown without the disc
+    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0 if unknown without the disc
     std::vector<std::filesystem::path> discs;
-    std::vector<std::string> disc_serials; // of each disc
+    std::vector<std::string> disc_serials; // one per disc
     bool has_disc_crc = false;
     u32 disc_crc = 0;
     std::string disc_sha1;
@@ -95,7 +104,7 @@ struct GameConfig {
     bool has_required_leadout_lba = false;
     u32 required_leadout_lba = 0;
     std::string required_disc_fp;
-    std::vector<std::string> required_disc_fps; // of each disc
+    std::vector<std::string> required_disc_fps; // fingerprints, one per disc
     std::string local_viewport;                 // "" or "vertical_split": each player sees one half
     std::string local_viewport_aspect;          // "", "16:9", "21:9", "fixed" or "adaptive"
     std::string local_viewport_renderer;        // "", "native_wide" or "projection"
@@ -167,7 +176,7 @@ struct GameConfig {
     std::vector<u32> ws_cull_plane_nx_sites, ws_cull_xclip_load_sites;
     std::vector<u32> ws_cull_nclip_keep_sites, ws_cull_nclip_exact_sites, ws_cull_branch_keep_sites;
     std::vector<u32> ws_cull_clip_edge_x_load_sites;
-    u32 ws_cull_clip_edge_width = 0; // 0: the first of the widths below
+    u32 ws_cull_clip_edge_width = 0; // 0 for the first of the widths below
     std::vector<WidescreenMaskedRejectSite> ws_cull_masked_reject;
     std::vector<WidescreenPackedXSite> ws_cull_packed_x;
     std::vector<WidescreenCullKeepSite> ws_cull_keep;
@@ -199,17 +208,18 @@ struct GameConfig {
 
 GameConfig load_game_config(const std::filesystem::path& config);
 
-// Whether the title says how to recognize gameplay. Only gameplay is shown wide, so without this, nothing is.
+// Returns true if the title says how to recognize gameplay. Only gameplay is shown wide, so without this, nothing is.
 bool can_recognize_gameplay(const GameConfig& config);
 
-// Whether the instruction computes with this register, as a DrawDistanceClamp requires.
+// Returns true if the instruction computes with this register, as a DrawDistanceClamp requires.
 bool draw_distance_clamp_reads(u32 instruction, u32 reg);
-std::string mod_immediate_site_error(const ModImmediateSite& site); // "" when nothing is wrong
+// Returns what is wrong with the site, or "" if it is valid.
+std::string mod_immediate_site_error(const ModImmediateSite& site);
 
-// Hash of all settings that affect the title's translated code. Part of the name under which that code is kept.
+// Returns a hash of all settings that affect the title's translated code. It is part of the name under which that code is kept.
 u32 overlay_codegen_config_hash(const GameConfig& config);
 
-// Sets a switch in [controller]; every other line stays as it is. False: the file couldn't be changed.
+// Sets a switch in [controller], and leaves every other line as it is. Returns false if the file couldn't be changed.
 bool upsert_game_toml_controller_bool(const std::filesystem::path& path, const char* key, bool value);
 
 } // namespace PSXTovelV4

@@ -1,4 +1,4 @@
-// The tables of game.toml, in the order in which they are read: only the first error is reported.
+// Readers for the tables of game.toml. They are called in this order, which matters because only the first error is reported.
 #pragma once
 
 #include "config/config_local.h"
@@ -7,7 +7,7 @@
 
 namespace PSXTovelV4 {
 
-// `root` is the whole document. Messages begin with the file's path, config.config_path, where a reader knows it.
+// `root` is the whole document. If a function gets the file's path, its error messages begin with it.
 void read_load_accel(const Table& root, GameConfig& config);
 void read_widescreen(const Table& root, GameConfig& config);
 void read_widescreen_cull(const Table& widescreen, GameConfig& config);

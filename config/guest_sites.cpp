@@ -1,4 +1,4 @@
-// Places in the title's code that game.toml names for features of the runtime.
+// Reads the places in the title's code that game.toml names for features of the runtime.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {
@@ -37,7 +37,7 @@ bool draw_distance_clamp_reads(u32 word, u32 reg) {
     if (in.opcode() >= OP_ADDI && in.opcode() <= OP_XORI) return in.rs() == reg;
     if (in.opcode() != OP_SPECIAL) return false;
     const u32 function = in.function();
-    if (function == FN_SLL || function == FN_SRL || function == FN_SRA) return in.rt() == reg; // by a fixed amount
+    if (function == FN_SLL || function == FN_SRL || function == FN_SRA) return in.rt() == reg; // shifts by a fixed amount
     const bool alu = function == FN_SLLV || function == FN_SRLV || function == FN_SRAV ||
                      (function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU;
     return alu && (in.rs() == reg || in.rt() == reg);
@@ -86,7 +86,7 @@ std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const
     if (!root.has("mod_immediate")) return sites;
     std::set<std::pair<u32, u32>> used;
     for (const Table& row : root.table("mod_immediate").rows("sites")) {
-        const u32 group = u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // both ends are refused below
+        const u32 group = u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // both limits are refused below
         ModImmediateSite site = {row.hex("address"), row.hex("expected"), group, {}};
         const auto refuse = [&](const std::string& why) {
             fail("{}: mod_immediate site 0x{:08X}: {}", path, site.address, why);

@@ -21,7 +21,7 @@ using Bindings = std::vector<Binding>;
 
 struct Action {
     const char* name;
-    const char* usual; // default keys, as written in config.ini
+    const char* usual; // default keys, in the syntax of config.ini
     Bindings bindings = {}, default_bindings = {};
 };
 
@@ -44,7 +44,7 @@ const struct {
     u32 modifiers;
 } MODIFIERS[] = {{"Ctrl+", SDL_KMOD_CTRL}, {"Alt+", SDL_KMOD_ALT}, {"Shift+", SDL_KMOD_SHIFT}};
 
-// Left and right modifiers count as the same; Caps Lock and the like are ignored.
+// Returns which kinds of modifiers are held. Left and right modifiers count as the same. Caps Lock and the like are ignored.
 u32 kinds_of(u32 modifiers) {
     u32 kinds = 0;
     for (const auto& m : MODIFIERS)
@@ -54,7 +54,7 @@ u32 kinds_of(u32 modifiers) {
 
 // --- Reading ---
 
-// Cuts "Ctrl+" and the like off the text.
+// Removes prefixes such as "Ctrl+" from the text, and returns their modifiers.
 u32 take_modifiers(std::string& text) {
     u32 modifiers = 0;
     for (bool taken = true; taken;) {
@@ -76,7 +76,7 @@ void bind(Bindings& bindings, std::string text) {
     if (text.empty() || lower == "none" || lower == "(unbound)") return;
     Binding binding = {};
     binding.modifiers = take_modifiers(text);
-    if (same_in_any_case(text, "Enter")) text = "Return"; // keyboards say Enter, SDL says Return
+    if (same_in_any_case(text, "Enter")) text = "Return"; // most keyboards say Enter, but SDL says Return
     binding.keycode = SDL_GetKeyFromName(text.c_str());
     binding.scancode = SDL_GetScancodeFromName(text.c_str());
     if (!binding.keycode)
@@ -85,7 +85,7 @@ void bind(Bindings& bindings, std::string text) {
         bindings.push_back(binding);
 }
 
-// Whether the comma is a key rather than a separator: only modifiers come before it, and nothing follows.
+// Returns true if the comma is a key rather than a separator: only modifiers come before it, and nothing follows.
 bool is_comma_key(const std::string& value, size_t start, size_t comma) {
     std::string before = trimmed(value.substr(start, comma - start));
     take_modifiers(before);
@@ -117,7 +117,7 @@ void read_bindings(const std::string& text) {
 
 // --- Labels ---
 
-// Spells out punctuation, which is hard to tell apart in the menus' font.
+// Returns a word for a punctuation mark, because these marks are hard to tell apart in the menus' font.
 std::string word_for(char sign) {
     static const struct {
         const char *signs, *word;
@@ -146,7 +146,7 @@ std::string label_of_key(u32 keycode) {
     return label;
 }
 
-// The menus' font only has ASCII: the label of "Ö" is "??".
+// Returns false if the menus can't show the label. Their font only has ASCII, so the label of "Ö" is "??".
 bool fits_font(const std::string& label) { return label.find('?') == std::string::npos; }
 
 } // namespace

@@ -1,5 +1,5 @@
-// The program's own hotkeys while a game runs. config.ini changes them in its section [KeyMap], for example "Rewind = F8,
-// Ctrl+R". Actions that it doesn't list have their default keys; "None" stands for no key.
+// The program's own hotkeys while a game runs. They can be changed in the section [KeyMap] of config.ini, for example with
+// "Rewind = F8, Ctrl+R". An action that isn't listed there has its default keys. "None" means that an action has no key.
 #pragma once
 
 #include "common/types.h"
@@ -7,10 +7,10 @@
 
 enum HostAction {
     HOST_FULLSCREEN,
-    HOST_TURBO, // fast while held
+    HOST_TURBO, // fast forward while held
     HOST_VOLUME_UP,
     HOST_VOLUME_DOWN,
-    HOST_DISPLAY_PERF, // frames per second
+    HOST_DISPLAY_PERF, // shows frames per second
     HOST_REWIND,
     HOST_SAVE_STATE_MENU,
     HOST_SCANLINES,
@@ -20,17 +20,22 @@ enum HostAction {
     HOST_ACTIONS
 };
 
-void host_keymap_load(const std::string& path); // call again after a change
+// Reads the hotkeys from config.ini. Call this again after the file has changed.
+void host_keymap_load(const std::string& path);
 
-// Modifiers must be exactly those of the binding. Keycodes, scancodes and modifiers are SDL's.
+// Returns true if this key triggers the action. The modifiers must be exactly those of the binding. Keycodes,
+// scancodes and modifiers are SDL's.
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
-// The same for the action's default keys.
+// Like host_keymap_match_event, but checks the action's default keys.
 bool host_keymap_match_default(int action, u32 keycode, int scancode, u32 modifiers);
-// Whether the key opens the game menu. The default keys always do, unless another hotkey has them.
+// Returns true if the key opens the game menu. The default keys always do, unless another hotkey uses them.
 bool host_keymap_opens_menu(u32 keycode, int scancode, u32 modifiers);
-int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
+// Returns the scancode of the action's key that is held now, or 0.
+int host_keymap_down(int action, const bool keys[512], u32 modifiers);
 
-std::string host_keymap_label(int action); // "Ctrl+SPACE": the first binding, in capitals for the overlays' font
-std::string host_keymap_menu_key();        // the key that opens the game menu, such as "Escape"; "": there is none
-// How to close what the action has opened: "ESC / CTRL+L / CIRCLE: BACK".
+// Returns the action's first binding, such as "Ctrl+SPACE", with the key in capitals for the overlays' font.
+std::string host_keymap_label(int action);
+// Returns the key that opens the game menu, such as "Escape", or "" if there is none.
+std::string host_keymap_menu_key();
+// Returns a hint that tells the player how to close what the action has opened, such as "ESC / CTRL+L / CIRCLE: BACK".
 std::string host_keymap_close_hint(int action);

@@ -60,7 +60,7 @@ fs::path resolve_existing_runtime_path(const char* name, const char* argv0) {
 
 // --- BIOS images ---
 
-// The console's model in a file name: "1001" in scph-1001.bin.
+// Returns the console's model from a file name, such as "1001" from scph-1001.bin.
 static std::string bios_model_token(const fs::path& p) {
     const std::string stem = p.stem().string();
     return uppered(stem.substr(stem.rfind('-') + 1));

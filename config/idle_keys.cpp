@@ -1,5 +1,5 @@
-// Keys of game.toml that are read and checked but have no effect here. Files written for other programs may have them; their
-// author gets a warning.
+// Reads and checks the keys of game.toml that have no effect in this program. Files that were written for other programs may
+// have them, and their author gets a warning.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {

@@ -34,7 +34,7 @@ static const Row s_buttons[ROWS] = {
 };
 
 struct Binding {
-    i32 primary, alternate; // controls; 0 for none
+    i32 primary, alternate; // controls, or 0 for none
     bool operator==(const Binding&) const = default;
 };
 enum Suppressed : u8 { SUPPRESSED_NOT, SUPPRESSED_FOR_OTHERS, SUPPRESSED_FOR_HOST };
@@ -49,7 +49,9 @@ struct PlayerKeys {
         for (int row = 0; row < ROWS; row++) rows[row] = {s_buttons[row].default_key, 0};
     }
 };
-static PlayerKeys s_players[PLAYERS], s_kept[PLAYERS]; // s_kept: as last read from the file or written to it
+
+// `s_kept` holds the bindings as they were last read from the file or written to it.
+static PlayerKeys s_players[PLAYERS], s_kept[PLAYERS];
 static std::string s_ini_path = "keybinds.ini";
 
 static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
@@ -61,7 +63,7 @@ static bool control_is_down(const bool* keys, i32 control) {
     return control > 0 && control < SCANCODES && keys[control];
 }
 
-// A suppressed control counts again once it has been seen released.
+// Returns true if the control is held. A suppressed control counts as released until it has really been released.
 static bool counts(PlayerKeys& player, const bool* keys, i32 control) {
     const bool down = control_is_down(keys, control);
     if (!player.suppressed[control]) return down;
@@ -100,7 +102,7 @@ void psx_keybinds_suppress_control(int player, int control) {
     if (is_control(player, control)) s_players[player - 1].suppressed[control] = SUPPRESSED_FOR_OTHERS;
 }
 void psx_keybinds_suppress_for_host(int control) {
-    for (int player = 1; player <= PLAYERS; player++) // they share the keyboard
+    for (int player = 1; player <= PLAYERS; player++) // all players share the keyboard
         if (is_control(player, control)) s_players[player - 1].suppressed[control] = SUPPRESSED_FOR_HOST;
 }
 void psx_keybinds_release_control(int player, int control) {
@@ -142,7 +144,7 @@ std::string psx_keybinds_control_label(int control) {
     const bool is_key = control > 0 && control < SCANCODES;
     const SDL_Scancode key = is_key ? static_cast<SDL_Scancode>(control) : SDL_SCANCODE_UNKNOWN;
     const std::string label = SDL_GetKeyName(SDL_GetKeyFromScancode(key, SDL_KMOD_NONE, false));
-    if (label == "Return") return "Enter"; // as the menus call it, and most keyboards
+    if (label == "Return") return "Enter"; // the name in the menus and on most keyboards
     return label.empty() ? psx_keybinds_control_name(control) : label;
 }
 
@@ -209,7 +211,7 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 
 )";
 
-// Adds names that aren't understood to `remarks`.
+// Returns the control with this name, or 0 if there is none. Adds names that aren't understood to `remarks`.
 static i32 read_control(const std::string& name, std::vector<std::string>& remarks) {
     const i32 control = psx_keybinds_control_named(name);
     if (!control && !name.empty() && lowered(name) != "none") remarks.push_back(name + " isn't a key");
@@ -217,7 +219,7 @@ static i32 read_control(const std::string& name, std::vector<std::string>& remar
 }
 
 static Binding read_binding(const std::string& value, std::vector<std::string>& remarks) {
-    // The comma is a key too.
+    // A comma at the beginning is a key, not a separator.
     const bool begins_with_comma_key = value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
     const size_t comma = value.find(',', begins_with_comma_key);
     if (comma == std::string::npos) return {read_control(value, remarks), 0};
@@ -246,7 +248,8 @@ static std::string text_of(const Binding& binding) {
     return binding.alternate ? primary + ", " + psx_keybinds_control_name(binding.alternate) : primary;
 }
 
-// In an existing file, changes only what was changed here: another window may have changed the rest.
+// Writes the bindings into the text of the file. In an existing file, only the bindings that changed in this window are
+// written, because another window may have changed the others.
 static void write_bindings(std::string& text) {
     const bool is_new = text.empty();
     if (is_new) text = HEADER;
@@ -275,7 +278,7 @@ bool psx_keybinds_save() {
     return is_kept;
 }
 
-// Gives players without a single key the default ones.
+// Gives the default keys to players who have no key at all.
 static void mend_empty_players() {
     for (PlayerKeys& player : s_players) {
         if (std::any_of(player.rows, player.rows + ROWS, [](const Binding& row) { return row.primary != 0; })) continue;

@@ -3,11 +3,11 @@
 
 constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
 
-// How the game sees a player's controller. PLAYER_BY_GAME starts without sticks, like the console's own, until the game turns
-// them on.
+// How the game sees a player's controller. With PLAYER_BY_GAME, the controller starts without sticks, like the console's
+// own, until the game turns them on.
 enum PlayerMode { PLAYER_BY_GAME, PLAYER_ANALOG, PLAYER_DIGITAL };
 
-// The host's shortcuts on gamepads.
+// The program's own shortcuts on gamepads.
 enum HotkeyShortcut {
     SHORTCUT_REWIND,
     SHORTCUT_SAVE_STATE_MENU,

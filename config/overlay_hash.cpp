@@ -25,7 +25,7 @@ public:
     void words(const Words& list) {
         for (const u32 value : list) word(value);
     }
-    // Hashes a set: neither order nor repetitions count.
+    // Adds a set to the hash: neither its order nor repetitions count.
     void set(const char* list_name, Words list) {
         std::ranges::sort(list);
         list.erase(std::unique(list.begin(), list.end()), list.end());
@@ -36,7 +36,7 @@ public:
     void set_if_any(const char* list_name, const Words& list) {
         if (!list.empty()) set(list_name, list);
     }
-    // Hashes sites as rows of words, sorted by each row's first `keys` words.
+    // Adds sites to the hash as rows of words, sorted by the first `keys` words of each row.
     template <typename Site, typename Row>
     void rows(const char* list_name, const std::vector<Site>& sites, int keys, Row row_of) {
         std::vector<Words> list;

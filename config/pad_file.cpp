@@ -22,10 +22,11 @@ const PadProfile* PadFile::find(const std::string& guid) const {
     return found == profiles.end() ? nullptr : &*found;
 }
 
-// Returns the gamepad's profile, or null if there are too many. A new profile starts as a copy of the general layout, as far as
-// that has been read.
+// Returns the gamepad's profile, or null if there are too many. A new profile starts as a copy of the part of the general
+// layout that has been read so far.
 static PadProfile* find_or_add(PadFile& file, const std::string& guid) {
-    constexpr size_t MOST = 500; // nobody has more gamepads; further profiles stay in the text
+    // Nobody has more gamepads than this. Further profiles stay in the text.
+    constexpr size_t MOST = 500;
     if (guid.empty()) return nullptr;
     if (const PadProfile* known = file.find(guid)) return const_cast<PadProfile*>(known);
     if (file.profiles.size() >= MOST) return nullptr;
@@ -68,8 +69,10 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int defaul
     file.text = std::move(text);
     for (const PadRow& row : rows) file.sources.push_back(row.source);
 
-    std::string section, guid;                              // a GUID, not a pointer: profiles move when others are added
-    std::vector<std::pair<std::string, std::string>> names; // applied once the general layout is known
+    // `guid` names the profile, because pointers become invalid when others are added.
+    std::string section, guid;
+    // Names are applied at the end, once the general layout is known.
+    std::vector<std::pair<std::string, std::string>> names;
     const auto enter_section = [&](const std::string& name) {
         section = name;
         guid = name.starts_with(ONE_PAD) ? name.substr(strlen(ONE_PAD)) : "";
@@ -101,7 +104,7 @@ static void set_line(PadFile& file, const std::string& section, const std::strin
 
 static const char* written(const std::string& sources) { return sources.empty() ? "none" : sources.c_str(); }
 
-// The first change to a gamepad writes its whole layout to the file.
+// Changes a line in the gamepad's own section. The first change writes the gamepad's whole layout to the file.
 static void set_own_line(PadFile& file, const std::string& guid, const std::string& key, const std::string& value) {
     const std::string section = ONE_PAD + guid;
     if (!has_ini_section(file.text, section)) {

@@ -5,9 +5,12 @@
 #include <string>
 
 struct PadRow {
-    const char* name;   // "cross"
-    const char* source; // SDL's name: "a", "lefty-"
+    const char* name;   // such as "cross"
+    const char* source; // SDL's name, such as "a" or "lefty-"
 };
-std::span<const PadRow> pad_rows(); // 16 buttons; up, down, left and right of the left stick, then of the right one
 
-std::string first_input_ini(); // what a new file contains
+// Returns the 16 buttons, then up, down, left and right of the left stick, then those of the right one.
+std::span<const PadRow> pad_rows();
+
+// Returns the content of a new input.ini.
+std::string first_input_ini();

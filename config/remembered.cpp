@@ -24,7 +24,8 @@ void remember_paths(const fs::path& name, const std::vector<fs::path>& paths, co
         return;
     }
     std::string lines, before;
-    for (const fs::path& path : paths) { // paths inside the folder become relative, so that both can move together
+    // Paths inside the folder are stored relative to it, so that both can move together.
+    for (const fs::path& path : paths) {
         const fs::path full = path.empty() ? path : PSXTovelV4::host_absolute(path, ignored);
         lines += PSXTovelV4::relative_to_folder(full, folder).generic_string() + "\n";
     }

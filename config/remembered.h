@@ -1,5 +1,5 @@
-// Paths that are kept between runs but aren't settings, one per line. "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg"
-// name the files that the player chose. "game.cfg" names the game.toml that the program was built for.
+// Paths that are kept between runs but aren't settings. Each file has one path per line. "disc.cfg", "bios.cfg" and, for
+// cartridges, "rom.cfg" name the files that the player chose. "game.cfg" names the game.toml that the program was built for.
 // These files are next to the program. Setting up a title also leaves copies for the tools that build its program.
 #pragma once
 
@@ -8,12 +8,13 @@
 #include <filesystem>
 #include <vector>
 
-// Returns the first path in the folder's file; empty if there is none.
+// Returns the first path in the folder's file, or an empty path if there is none.
 std::filesystem::path remembered_path(const std::filesystem::path& name,
                                       const std::filesystem::path& folder = program_folder());
-// Without paths, deletes the file: nothing has been chosen. An empty path means "none", which is a choice, too.
+// Writes the paths to the file. Without paths, deletes the file, which means that nothing has been chosen. An empty path means
+// "none", which is a choice, too.
 void remember_paths(const std::filesystem::path& name, const std::vector<std::filesystem::path>& paths,
                     const std::filesystem::path& folder = program_folder());
 
-// The working folder, this program's, and that of the program that was just built, if any.
+// Returns the working folder, this program's folder, and that of the program that was just built, if any.
 std::vector<std::filesystem::path> setup_folders(const std::filesystem::path& built_program = {});

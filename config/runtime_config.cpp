@@ -1,4 +1,4 @@
-// All tables that RuntimeConfig holds. Those for the picture and the controllers are read by video_config.cpp.
+// Reads the tables of RuntimeConfig. Those for the picture and the controllers are read by video_config.cpp.
 #include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/values.h"
@@ -64,7 +64,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
     }
 }
 
-// Refuses folders outside of the project.
+// Throws if the path leads out of the project.
 static void check_inner_path(const std::string& path, const std::string& label) {
     if (path.find('\0') != std::string::npos) fail("{} must not contain a NUL byte", label);
     const bool rooted = path.starts_with('/') || path.starts_with('\\');
@@ -179,7 +179,7 @@ static void read_timing(const Table& table, RuntimeConfig& out) {
     bool batches = true; // ignored: cycles are always charged in batches
     table.read("guest_cycle_scale_batch", batches);
     if (!table.has(GATE)) return;
-    if (table.value(GATE).is_table()) { // a single gate may be a plain table
+    if (table.value(GATE).is_table()) { // a single gate may be written as a plain table
         out.guest_cycle_scale_gate = {read_gate(table.table(GATE))};
         return;
     }

@@ -1,5 +1,5 @@
-// How a title wants the program to run: game.toml's tables for the machine, picture, sound and controllers. The player's
-// settings, the command line and PSX_ variables override them.
+// Settings with which a title runs: game.toml's tables for the machine, picture, sound and controllers. The player's settings,
+// the command line and PSX_ variables override them.
 #pragma once
 
 #include "common/types.h"
@@ -10,7 +10,7 @@
 
 namespace PSXTovelV4 {
 
-// A condition for running the guest's processor faster: a value in main RAM.
+// A condition for running the guest's processor faster: a variable in main RAM must have this value.
 struct GuestCycleScaleGate {
     u32 addr = 0;
     u32 size = 4; // 1, 2 or 4
@@ -18,7 +18,7 @@ struct GuestCycleScaleGate {
     u32 value = 0;
 };
 
-// Members named has_... say whether the key was there.
+// Members named has_... are true if the file has the key.
 struct RuntimeConfig {
     // --- [localization] ---
     struct LanguageOption {
@@ -37,13 +37,13 @@ struct RuntimeConfig {
     bool has_memcard_dir = false;
     std::filesystem::path memcard_dir;
 
-    int disc_speed = 1; // a multiple of the console's; 0: instant
+    int disc_speed = 1; // multiple of the console's speed, or 0 for instant
     bool has_instant_max_per_frame = false;
     u32 instant_max_per_frame = 0;
-    // Sectors that the title always loads in this order.
+    // Sectors that the title always loads in the same order.
     struct WarmCdRoute {
         i32 arm_lba = 0;
-        std::vector<i32> lbas; // 1 to 64
+        std::vector<i32> lbas; // 1 to 64 sectors
         i32 instant_max_per_frame = 32;
     };
     std::vector<WarmCdRoute> warm_cd_routes;
@@ -64,7 +64,7 @@ struct RuntimeConfig {
 
     bool overlay_cache = false;
     bool overlay_capture_history = false;
-    std::string overlay_capture_persist_dir; // inside the project
+    std::string overlay_capture_persist_dir; // a folder inside the project
     bool has_overlay_autocompile_cmd = false;
     std::string overlay_autocompile_cmd;
     bool has_overlay_autocompile_cmd_tcc = false;
@@ -75,7 +75,7 @@ struct RuntimeConfig {
     std::vector<u32> overlay_native_block;
 
     // --- [kadenzo_timing]: how precisely players have to hit the rhythm ---
-    bool kadenzo_timing = false; // the title has this table
+    bool kadenzo_timing = false; // true if the title has this table
     std::string kadenzo_mode = "stock";
     i32 kadenzo_extra_early = 0, kadenzo_extra_late = 0;
 
@@ -87,18 +87,18 @@ struct RuntimeConfig {
     // --- [video]: resolutions are numbers of lines, or one of IrLines ---
     u32 supersampling = 1;
     u32 depth24_trailing_margin = 0;
-    i32 internal_resolution = 0; // 0: not given
+    i32 internal_resolution = 0; // 0 if not given
     bool dynamic_resolution = false;
     i32 dynamic_resolution_min = 720;
     u32 resolution_reference_lines = 240;
     u32 match_display_max_lines = 0;
     u32 supersample_disable_at_lines = 0;
-    u32 window_width = 0; // 0: not given
+    u32 window_width = 0; // 0 if not given
     bool antialiasing = true;
     u32 antialiasing_mode = 0; // 0 off, 1 fxaa, 2 fxaa_hq
     float bloom = 0;
     std::filesystem::path post_shader;
-    i32 supersample = 1000;    // thousandths
+    i32 supersample = 1000;    // in thousandths
     u32 texture_filtering = 0; // 0 nearest, 1 bilinear, 3 xbr
     u32 fmv_filter = 0;        // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
     u32 renderer = 1;          // 0 software, 1 OpenGL, 2 Vulkan
@@ -136,7 +136,7 @@ struct RuntimeConfig {
     bool low_latency_input = true;
     i32 vsync = 1; // -1 adaptive, 0 off, 1 on, 2 variable refresh rate
     bool frame_interpolation = false;
-    i32 frame_interpolation_fps = 0; // 0: the display's rate
+    i32 frame_interpolation_fps = 0; // 0 for the display's rate
     bool offer_frame_interpolation = true;
     i32 aspect_ratio_w = 4, aspect_ratio_h = 3;
 
@@ -146,7 +146,7 @@ struct RuntimeConfig {
     u32 fmv_skip_movie_id = 0;
     u32 fmv_skip_end_total = 0;
     bool fmv_skip_no_xa = false;
-    u32 fmv_skip_no_xa_hold = 4; // frames
+    u32 fmv_skip_no_xa_hold = 4; // in frames
 
     // --- [launcher] ---
     bool quick_controls = false;
@@ -179,12 +179,14 @@ struct RuntimeConfig {
 
 } // namespace PSXTovelV4
 
-// Internal resolutions with a name, in the order in which menus show them.
+// The internal resolutions that have a name, in the order in which menus show them.
 struct PsxIrPreset {
     const char *token, *label;
     int lines;
 };
-enum IrLines { IR_NATIVE = 1, IR_DISPLAY = -1, IR_AUTO = -2 }; // IR_DISPLAY: the display's; IR_AUTO: adjusted at run time
+
+// Values that aren't numbers of lines: the console's own resolution, the display's, and one that is adjusted at run time.
+enum IrLines { IR_NATIVE = 1, IR_DISPLAY = -1, IR_AUTO = -2 };
 inline constexpr PsxIrPreset k_psx_ir_presets[] = {
     {"native", "Native", IR_NATIVE},
     {"720p", "720p", 720},

@@ -132,7 +132,7 @@ constexpr Form<std::string> TIMING_MODE = {
 // --- Numbers with rules of their own ---
 
 constexpr Form<int> FULLSCREEN = {[](const toml::value& in, int& out) {
-                                      if (in.is_boolean()) { // older files
+                                      if (in.is_boolean()) { // older files have a switch here
                                           out = in.as_boolean();
                                           return true;
                                       }

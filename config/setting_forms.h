@@ -1,4 +1,4 @@
-// How a setting's value is written in settings.toml.
+// Defines how the values of settings are written in settings.toml.
 #pragma once
 
 #include "config/user_settings.h"
@@ -7,12 +7,13 @@
 
 namespace PSXTovelV4::settings_file {
 
-// read() returns false if the value is invalid.
+// Converts one type of value from and to TOML. read() returns false if the value is invalid.
 template <typename T> struct Form {
     bool (*read)(const toml::value& in, T& out);
     std::string (*write)(const T& value);
     std::string (*should_be)();
-    bool (*is_meant)(const toml::value& in) = nullptr; // false: read() accepts the value, but with a warning
+    // If this returns false, the value is still used, but there is a warning.
+    bool (*is_meant)(const toml::value& in) = nullptr;
 };
 
 } // namespace PSXTovelV4::settings_file

@@ -37,7 +37,7 @@ public:
         if (!table_ || !table_->contains(key)) return;
         const toml::value& written = table_->at(key);
         remarks.mark_known(written);
-        if (written.is_string() && toml::get<std::string>(written).empty()) return; // counts as missing
+        if (written.is_string() && toml::get<std::string>(written).empty()) return; // an empty text counts as missing
         T read = setting;
         const bool is_usable = form.read(written, read);
         if (!is_usable || (form.is_meant && !form.is_meant(written)))
@@ -51,12 +51,12 @@ public:
 private:
     const toml::value& root_;
     const toml::value* table_ = nullptr;
-    std::string name_; // the table's
+    std::string name_; // name of the current table
 };
 
 class Writer {
 public:
-    // `first_table` is written even if it is empty.
+    // The heading of `first_table` is written even if the table is empty.
     Writer(fs::path folder, const std::string& first_table) : folder_(std::move(folder)), written_table_(first_table) {
         if (!first_table.empty()) text += "\n[" + first_table + "]\n";
     }
@@ -71,7 +71,7 @@ public:
             written = form.write(relative_to_folder(setting, folder_));
         else
             written = form.write(setting);
-        if (!is_utf8(written)) return; // it would make the whole file invalid
+        if (!is_utf8(written)) return; // invalid UTF-8 would make the whole file invalid
         if (table_ != written_table_) text += fmt::format("\n[{}]\n", table_);
         written_table_ = table_;
         text += begin + written + '\n';

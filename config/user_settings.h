@@ -1,5 +1,5 @@
-// settings.toml: what the player chose. It is next to the executable, and so is the folder "games", which has a file of the
-// same kind for each game but the bundled one, with the choices for that game alone.
+// settings.toml holds what the player chose. It is next to the executable. The folder "games" beside it has a file of the same
+// kind for each game except the bundled one, with the choices for that game alone.
 #pragma once
 
 #include "common/types.h"
@@ -15,10 +15,10 @@ namespace PSXTovelV4 {
 
 constexpr int SETTINGS_PLAYERS = 5;
 
-// Hotkeys on gamepads: 0 is none; others are 1000 plus a mask of SDL's buttons.
+// A hotkey on a gamepad. 0 means none. All others are 1000 plus a mask of SDL's buttons.
 enum HotkeyChord { HOTKEY_CHORD_BASE = 1000, HOTKEY_CHORD_MAX = HOTKEY_CHORD_BASE + 0x1FFFFF };
 
-// A setting. Until the player chooses a value, it is the default, and isn't written to the file.
+// A setting has its default value until the player chooses another one. Only chosen values are written to the file.
 template <typename T> struct Setting {
     T value{};
     bool is_chosen = false;
@@ -36,18 +36,18 @@ struct AspectRatio {
     bool operator==(const AspectRatio&) const = default;
 };
 
-// Settings that each game has for itself; all others apply to every game.
+// Settings that each game has for itself. All other settings apply to every game.
 struct GameSettings {
     // --- [disc], [memcard]: relative paths start at settings.toml's folder ---
     Setting<std::filesystem::path> disc_path;
-    Setting<int> disc_selected = {1}; // of a title's several discs
+    Setting<int> disc_selected = {1}; // chosen disc of a title that has several
     Setting<std::filesystem::path> memcard_card1;
     Setting<std::filesystem::path> memcard_card2;
     Setting<bool> memcard_enable1 = {true};
     Setting<bool> memcard_enable2 = {true};
 
     // --- [controller] ---
-    Setting<int> pad_mode[SETTINGS_PLAYERS] = {{1}, {1}, {1}, {1}, {1}}; // PlayerMode (names.h)
+    Setting<int> pad_mode[SETTINGS_PLAYERS] = {{1}, {1}, {1}, {1}, {1}}; // one of PlayerMode (names.h)
 
     // --- [localization] ---
     Setting<std::string> language = {"en"};
@@ -61,17 +61,19 @@ struct GameSettings {
 };
 
 struct UserSettings : GameSettings {
-    // The file exists but isn't valid: all other settings are as if there were none, and the file is never overwritten.
+    // True if the file exists but isn't valid. All other settings are then the same as without a file, and
+    // the file is never overwritten.
     bool syntax_error = false;
-    std::string unreadable; // why the file can't be read
+    // Why the file can't be read, or empty.
+    std::string unreadable;
     bool is_locked() const { return syntax_error || !unreadable.empty(); }
 
     // --- [video] ---
     Setting<int> renderer = {1}; // 0 software, 1 OpenGL, 2 Vulkan
-    Setting<int> window_width;   // 0: what suits the display
+    Setting<int> window_width;   // 0 for a size that suits the display
     Setting<double> fov_scale = {1};
     Setting<bool> auto_skip_fmv;
-    Setting<bool> turbo_loads; // from old files; never written
+    Setting<bool> turbo_loads; // only read from old files, never written
     Setting<bool> fast_boot;
     Setting<bool> bios_hle;
     Setting<int> fullscreen; // 0 windowed, 1 the desktop's resolution, 2 exclusive
@@ -91,7 +93,7 @@ struct UserSettings : GameSettings {
 
     // --- [launcher] ---
     Setting<bool> skip_launcher;
-    Setting<bool> pause_in_menu = {true}; // the game waits while its menu is open
+    Setting<bool> pause_in_menu = {true}; // true if the game waits while its menu is open
 
     // --- [netplay] ---
     Setting<std::string> player_name;
@@ -112,7 +114,7 @@ struct UserSettings : GameSettings {
     // --- [controller] ---
     Setting<std::string> device[SETTINGS_PLAYERS] = {{"keyboard"}, {"none"}, {"none"}, {"none"}, {"none"}}; // or a gamepad
     Setting<int> deadzone[SETTINGS_PLAYERS] = {{3277}, {3277}, {3277}, {3277}, {3277}};                     // of 32767
-    Setting<int> shared_deadzone = {3277}; // for players without their own
+    Setting<int> shared_deadzone = {3277}; // for players who have none of their own
     Setting<bool> multitap = {true};
     Setting<bool> multitap_analog = {true};
     Setting<bool> jogcon_force_feedback;
@@ -134,8 +136,8 @@ extern const Form<std::string> DEVICE, TEXT, TIMING_MODE;
 extern const Form<std::filesystem::path> PATH;
 extern const Form<AspectRatio> ASPECT;
 
-// In the file's order. A row's text is how its line begins: the key, padded, and the equals sign. `file` reads, writes or
-// checks the settings.
+// These functions list all settings in the order of the file. A row's text is the beginning of its line: the key, padded, and
+// the equals sign. `file` reads, writes or checks the settings.
 template <typename File> void video(File& file, UserSettings& s) {
     file.table("video");
     file.row("renderer          = ", s.renderer, RENDERER);
@@ -224,20 +226,21 @@ template <typename File> void every_setting(File& file, UserSettings& s) {
 
 // --- The file ---
 
-// Settings that are missing in the file, or invalid, are taken from `usual`. Never throws. `remarks`, if given, gets a sentence
-// on each key and value that isn't understood.
+// Reads the settings. Those that are missing or invalid are taken from `usual`. Never throws. If `remarks` isn't null, it
+// receives a sentence on each key and value that isn't understood.
 UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {},
                                 std::vector<std::string>* remarks = nullptr);
-// False: can't write; `error`, if given, says why.
+// Returns false if the file can't be written. If `error` isn't null, it receives the reason.
 bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
 
-// Where the player's choices are kept.
+// The files that hold the player's choices.
 struct SettingsFiles {
     std::filesystem::path common; // settings.toml
-    std::filesystem::path game;   // empty: `common` also has the game's own settings
+    // Empty if the game's own settings are also in `common`.
+    std::filesystem::path game;
 };
-// Use this to change saved settings: applies `change` to the files' current content and saves that. Returns why it couldn't be
-// saved; "" on success, or if nothing has changed.
+// Changes saved settings: applies `change` to the current content of the files, and saves the result. Returns why it couldn't
+// be saved, or "" on success or if nothing has changed.
 std::string change_user_settings(const SettingsFiles& files, const std::function<void(UserSettings&)>& change);
 
 } // namespace PSXTovelV4

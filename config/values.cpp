@@ -27,7 +27,7 @@ u32 parse_hex(const std::string& text, const std::string& label) {
     return negative ? 0 - u32(value) : u32(value);
 }
 
-// All of the text has to be a number from 1 to 99.
+// Parses one side of an aspect ratio. Returns false unless the whole text is a number from 1 to 99.
 static bool parse_side(const std::string& text, int* side) {
     char* end;
     const long value = strtol(text.c_str(), &end, 10);
@@ -92,7 +92,8 @@ fs::path find_named_file(const fs::path& config_path, const std::string& name) {
     const fs::path root = find_project_root(config_path), own = config_path.parent_path();
     const fs::path named = host_resolve(root, name), beside = host_resolve(own, name);
     std::error_code ignored;
-    if (named == beside || fs::equivalent(root, own, ignored)) return named; // both are one file: the drive isn't asked
+    // If both paths lead to the same file, there is no need to access the drive.
+    if (named == beside || fs::equivalent(root, own, ignored)) return named;
     return !can_be_reached(named) && can_be_reached(beside) ? beside : named;
 }
 

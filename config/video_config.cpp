@@ -1,4 +1,4 @@
-// [video] and [controller] of game.toml.
+// Reads [video] and [controller] of game.toml.
 #include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/names.h"
@@ -7,7 +7,8 @@
 #include <algorithm>
 #include <array>
 
-static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640; // of the internal resolution
+// Limits for the internal resolution.
+static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640;
 
 int psx_ir_parse(const char* text, int* lines) {
     const std::string word = lowered(text);
@@ -47,7 +48,7 @@ static void read_lines(const Table& video, const char* key, i32& out, bool auto_
 
 // --- [video] ---
 
-// A number from `low` to `high`, with or without a fraction.
+// Reads a number from `low` to `high`, which may have a fraction.
 static bool read_factor(const Table& video, const char* key, double& out, double low, double high) {
     if (!video.read(key, out)) return false;
     if (!(out >= low && out <= high)) {
@@ -118,13 +119,13 @@ static void read_screen(const Table& video, RuntimeConfig& out) {
     video.read("scanline_strength", out.scanline_strength);
     if (!(out.scanline_strength >= 0 && out.scanline_strength <= 1))
         video.report_invalid("scanline_strength", "a number from 0 to 1");
-    out.scanline_strength = out.scanline_strength > 0 ? std::min(out.scanline_strength, 1.0) : 0; // NaN too
+    out.scanline_strength = out.scanline_strength > 0 ? std::min(out.scanline_strength, 1.0) : 0; // NaN becomes 0, too
 }
 
 static void read_movies(const Table& video, RuntimeConfig& out) {
     video.read("auto_skip_fmv", out.auto_skip_fmv);
     video.read("offer_skip_fmv", out.offer_skip_fmv);
-    const auto read_word = [&](const char* key, u32& word) { // a 32-bit word; -1 is allowed, too
+    const auto read_word = [&](const char* key, u32& word) { // accepts any 32-bit word, and -1, too
         if (i64 value; video.read(key, value)) word = u32(value);
     };
     read_word("fmv_skip_total_table", out.fmv_skip_total_table);
@@ -161,7 +162,7 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
 }
 
 void read_video(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& out) {
-    video.has("fov_scale"); // marks the key as known: the geometry engine reads it
+    video.has("fov_scale"); // marks the key as known, because the geometry engine reads it later
     read_sizes(video, out);
     read_picture(video, config_path, out);
     read_precision(video, out);
@@ -172,7 +173,8 @@ void read_video(const Table& video, const std::filesystem::path& config_path, Ru
 
 // --- [controller] ---
 
-// Later keys win: those of one player over those of both, words over switches.
+// Reads the modes of the pads. Later keys override earlier ones, so keys for one player override those for
+// both, and words override switches.
 static void read_pad_modes(const Table& table, RuntimeConfig& out) {
     const auto set = [&](const char* key, i32 mode) {
         out.has_pad_modes = true;

@@ -1,9 +1,9 @@
-// [widescreen] and its tables for layered pictures. widescreen_cull.cpp has those for culling at the screen's edges.
+// Reads [widescreen] and its tables for layered pictures. widescreen_cull.cpp reads those for culling at the screen's edges.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {
 
-// True for `second`, false for `first` or without the key.
+// Returns true if the key's value is `second`, and false if it is `first` or if the key is missing.
 static bool read_choice(const Table& table, const char* key, const char* first, const char* second, const std::string& path) {
     std::string text = first;
     table.read(key, text);
@@ -12,13 +12,13 @@ static bool read_choice(const Table& table, const char* key, const char* first, 
     return text == second;
 }
 
-// Returns whether both keys of a pair exist. Fails if only one of them does.
+// Returns true if both keys of a pair exist. Throws if only one of them does.
 static bool has_both(const Table& table, const char* first, const char* second, const std::string& path) {
     if (table.has(first) != table.has(second)) fail("{}: [widescreen] {} and {} must be set together", path, first, second);
     return table.has(first);
 }
 
-// Requires an instruction that loads a coordinate of the screen's edge.
+// Throws unless the instruction loads a coordinate of the screen's edge.
 static void check_edge_load(const Instruction in, const std::string& path) {
     const auto refuse = [&](const char* why) { fail("{}: [[widescreen.signed_x_bound]] {}", path, why); };
     if (in.opcode() == OP_LUI) return;
@@ -67,7 +67,7 @@ static void read_bg2d(const Table& bg2d, GameConfig& config) {
     constexpr struct {
         const char* key;
         u32 C::*member;
-        bool is_count; // else it is an address
+        bool is_count; // true for a count, false for an address
     } WORDS[] = {{"count_site", &C::ws_bg2d_count_site, false},
                  {"startcol_site", &C::ws_bg2d_startcol_site, false},
                  {"startx_site", &C::ws_bg2d_startx_site, false},

@@ -1,5 +1,5 @@
-// [widescreen.cull]: instructions at which the title decides that something is off screen. Each kind of decision needs
-// instructions of a certain form, because the hook that widens the decision relies on it.
+// Reads [widescreen.cull], which lists instructions at which the title decides that something is off screen. Each kind of
+// decision needs instructions of a certain form, because the hook that widens the decision relies on it.
 #include "config/game_config_local.h"
 
 #include <algorithm>
@@ -118,7 +118,7 @@ static void read_angles(const Table& cull, const std::string& path, GameConfig& 
 
 // --- Faces: the corners' positions are ANDed into one register, which a branch compares with zero ---
 
-// Throws a message without the file's name, which the caller adds.
+// Checks the addresses of a site. Throws a message without the file's name, which the caller adds.
 static void check_sxy_addresses(const WidescreenSxyCullSite& site, UsedAddresses& used) {
     constexpr u32 MOST_FOLD_BYTES = 60, MOST_CONSUMER_BYTES = 16;
     std::vector<u32> addresses = site.fold_addresses;

@@ -1,6 +1,7 @@
-/* The mods as the launcher sees them: a table of functions that the mod runtime supplies. Every function takes the table's
- * user data first; a null function means that its feature isn't offered. "get" functions return 1 if they have filled in the
- * record. Strings are UTF-8 and NUL-terminated. Valid C. */
+/* The mods as the launcher sees them: a table of functions that the mod runtime supplies.
+ *
+ * Every function takes the table's user data first. If a function is null, its feature isn't offered. "get" functions return 1
+ * if they have filled in the record. Strings are UTF-8 and NUL-terminated. This header is valid C. */
 #ifndef LAUNCHER_MOD_PROVIDER_H
 #define LAUNCHER_MOD_PROVIDER_H
 
@@ -18,8 +19,8 @@ typedef struct TovelLauncherCModPackage {
     i32 link_count;
     char description[512], license[64], source_name[128], source_url[256];
     char notice[256];
-    i32 any_enabled;  /* one of its features is on */
-    i32 option_count; /* its own and its features' */
+    i32 any_enabled;  /* set if one of its features is enabled */
+    i32 option_count; /* number of options, including those of its features */
     i32 removable;
     i32 has_notice;
 } TovelLauncherCModPackage;
@@ -31,13 +32,13 @@ typedef struct TovelLauncherCModFeature {
     TovelLauncherCModAuthorLink links[MOD_AUTHOR_LINKS];
     i32 link_count;
     char description[512], source_name[128], source_url[256], group[96];
-    char diagnostic[256]; /* the first one about this feature */
+    char diagnostic[256]; /* the first diagnostic about this feature */
     i32 enabled, option_count, has_diagnostic;
-    i32 camera_controls; /* it uses the camera's keys */
+    i32 camera_controls; /* set if it uses the camera's keys */
     i32 hidden;
     i32 channel;
-    i32 quick;     /* listed among the quick mods */
-    i32 vsync_off; /* it requires VSync to be off */
+    i32 quick;     /* set if it is listed among the quick mods */
+    i32 vsync_off; /* set if it requires VSync to be off */
 } TovelLauncherCModFeature;
 
 enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER, MOD_OPTION_TEXT };
@@ -61,7 +62,8 @@ typedef struct TovelLauncherCModVersion {
 typedef struct TovelLauncherCModDiagnostic {
     i32 severity;
     char code[192], message[512];
-    char other_package[96], other_feature[96]; /* also involved; for a package that can't be used, its id and version */
+    /* The other package or feature that is involved. For a package that can't be used, these are its id and version. */
+    char other_package[96], other_feature[96];
 } TovelLauncherCModDiagnostic;
 
 typedef struct TovelLauncherCModResource {
@@ -84,7 +86,7 @@ typedef struct TovelLauncherCModProvider {
     int (*select)(void* user, const char* package, const char* version);
     int (*set_option)(void* user, const char* package, const char* option, const char* value);
     int (*commit)(void* user, const char* game);
-    const char* (*error)(void* user); /* of the last call that failed */
+    const char* (*error)(void* user); /* describes the last call that failed */
     int (*feature_count)(void* user);
     int (*feature_get)(void* user, int index, TovelLauncherCModFeature* out);
     int (*feature_option_get)(void* user, const char* package, const char* feature, int index, TovelLauncherCModOption* out);
@@ -94,9 +96,9 @@ typedef struct TovelLauncherCModProvider {
     int (*feature_set_option)(void* user, const char* package, const char* feature, const char* option, const char* value);
     int (*diagnostic_count)(void* user, const char* package, const char* feature);
     int (*diagnostic_get)(void* user, const char* package, const char* feature, int index, TovelLauncherCModDiagnostic* out);
-    const char* package_extension; /* null: ".psxmod" */
+    const char* package_extension; /* null for ".psxmod" */
     const char* package_file_description;
-    int (*commit_netplay)(void* user, const char* game); /* only what a match allows */
+    int (*commit_netplay)(void* user, const char* game); /* applies only mods that a match allows */
     int (*feature_resource_count)(void* user, const char* package, const char* feature);
     int (*feature_resource_get)(void* user, const char* package, const char* feature, int index,
                                 TovelLauncherCModResource* out);
@@ -105,9 +107,10 @@ typedef struct TovelLauncherCModProvider {
     int (*load_error_count)(void* user);
     int (*load_error_get)(void* user, int index, TovelLauncherCModDiagnostic* out);
     i32 hide_hidden_features;
-    i32 prepare_supported;                                                      /* mods can be prepared before PLAY */
-    int (*prepare)(void* user, const char* game, const char* same, int launch); /* 1 ready, 0 needs a commit, else failed */
-    u64 (*prepare_revision)(void* user);                                        /* changes when prepare is needed again */
+    i32 prepare_supported; /* set if mods can be prepared before PLAY */
+    /* Returns 1 if the game is ready, or 0 if a commit is needed. Any other value means failure. */
+    int (*prepare)(void* user, const char* game, const char* same, int launch);
+    u64 (*prepare_revision)(void* user); /* changes when `prepare` is needed again */
     int (*feature_set_quick)(void* user, const char* package, const char* feature, int on);
 } TovelLauncherCModProvider;
 

@@ -11,7 +11,7 @@
 #include <cstdlib>
 #include <fmt/core.h>
 
-// "" when the match is settled, else why it isn't.
+// Settles the match that the file describes. Returns "" on success, or else why there is no match.
 static std::string settle(const std::string& file, const TovelLauncherCGameInfo* info, const char* rom_path,
                           TovelLauncherCNetplayLaunch& launch) {
     constexpr u64 LARGEST_RECORD = 4 << 20;
@@ -39,7 +39,7 @@ static std::string settle(const std::string& file, const TovelLauncherCGameInfo*
 int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info, const char* rom_path, char* out_path,
                     size_t out_size) {
     const std::string file = env_text("TOVEL_NETPLAY_LAUNCH");
-    setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a restarted game mustn't see it again
+    setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a restarted game mustn't start the match again
     TovelLauncherCNetplayLaunch launch = {};
     const std::string refusal = settle(file, info, rom_path, launch);
     char status[2048];

@@ -1,6 +1,7 @@
-/* The session layer for playing over the net, as the online pages see it: a table of functions that take its user data
- * first. Any function may be null. Without a table, these pages aren't offered. Strings are NUL-terminated; "0: ok" marks
- * functions that return 0 on success. Valid C. */
+/* The session layer for playing over the net, as the online pages see it: a table of functions.
+ *
+ * Every function takes the table's user data first, and may be null. Without a table, the online pages aren't offered. Strings
+ * are NUL-terminated. "0: ok" marks functions that return 0 on success. This header is valid C. */
 #ifndef LAUNCHER_NETPLAY_LAYER_H
 #define LAUNCHER_NETPLAY_LAYER_H
 
@@ -9,12 +10,12 @@
 /* --- Records that the layer fills in: zeroed before each call ----------------------------------------------------- */
 
 typedef struct TovelLauncherCNetplayLobby {
-    char id[40]; /* of LAN lobbies: "lan:" and the host's address */
+    char id[40]; /* for LAN lobbies, "lan:" and the host's address */
     char name[160];
     i32 players, max_players;
     i32 locked;
-    i32 latency_ms; /* negative: unknown */
-    i32 kind;       /* 1: linked consoles */
+    i32 latency_ms; /* negative if it is unknown */
+    i32 kind;       /* 1 for linked consoles */
     char country[4];
     i32 spectators_allowed, max_spectators, spectators;
     i32 latency_estimated;
@@ -31,23 +32,23 @@ typedef struct TovelLauncherCNetplayQueue {
 
 typedef struct TovelLauncherCNetplayMatchOffer {
     char opponent[64], handle[64], country[4], queue[64];
-    i32 latency_ms; /* negative: unknown */
-    i32 seconds;    /* until it is declined automatically */
+    i32 latency_ms; /* negative if it is unknown */
+    i32 seconds;    /* seconds until the offer is declined automatically */
 } TovelLauncherCNetplayMatchOffer;
 
 typedef struct TovelLauncherCNetplaySeat {
-    i32 seat;      /* spectators' numbers follow the players' */
-    char name[64]; /* "": the seat is free */
+    i32 seat;      /* the numbers of spectators follow those of the players */
+    char name[64]; /* "" if the seat is free */
     char account[40];
     i32 ready, is_host;
-    i32 latency_ms; /* negative: unknown */
+    i32 latency_ms; /* negative if it is unknown */
     i32 is_local;
     i32 bios_known, has_retail_bios, runs_openbios;
     i32 is_spectator;
     i32 can_bring_card, has_card, offers_card;
     char country[4];
     i32 mods_known, missing_mods, missing_files;
-    char files[256]; /* still to be selected: "package:feature;..." */
+    char files[256]; /* files that still have to be selected: "package:feature;..." */
 } TovelLauncherCNetplaySeat;
 
 typedef struct TovelLauncherCNetplayChatLine {
@@ -56,10 +57,11 @@ typedef struct TovelLauncherCNetplayChatLine {
     u32 sequence;
 } TovelLauncherCNetplayChatLine;
 
-typedef struct TovelLauncherCNetplayPlanEntry {              /* a mod of the match */
-    char package[96], version[32], name[128], features[512]; /* their ids, separated by commas */
+/* A mod of the match. */
+typedef struct TovelLauncherCNetplayPlanEntry {
+    char package[96], version[32], name[128], features[512]; /* `features` has the features' ids, separated by commas */
     char note[128];
-    i32 included, built_in, present, other_dump; /* for another dump of the game than the player has */
+    i32 included, built_in, present, other_dump; /* `other_dump` is set if the mod is for another dump than the player's */
 } TovelLauncherCNetplayPlanEntry;
 
 /* --- The table ---------------------------------------------------------------------------------------------------- */
@@ -70,7 +72,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*lobby_url_set)(void* user, const char* url);
     void (*connect)(void* user);
     int (*is_connected)(void* user);
-    void (*poll)(void* user); /* every frame while the pages are open */
+    void (*poll)(void* user); /* called every frame while the pages are open */
     void (*set_player_name)(void* user, const char* name);
     void (*unused_7)(void);
     void (*request_lobby_list)(void* user);
@@ -78,10 +80,10 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*lobby_get)(void* user, int index, TovelLauncherCNetplayLobby* out);
     int (*lan_address_get)(void* user, char* out, int size);
     int (*public_address_get)(void* user, char* out, int size);
-    /* 0: ok, -4: the port is busy */
+    /* Returns 0 on success, or -4 if the port is busy. */
     int (*host_create)(void* user, const char* name, const char* endpoint, const char* password,
                        const TovelLauncherCSettings* settings, int lan_only, int max_players);
-    /* 0: ok, -2: wrong password, -3: there is no such lobby */
+    /* Returns 0 on success, -2 if the password is wrong, or -3 if there is no such lobby. */
     int (*join)(void* user, const TovelLauncherCNetplayLobby* lobby, const char* password, const char* bind);
     int (*leave)(void* user, int reason);
     int (*in_room)(void* user);
@@ -98,7 +100,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*launch_take)(void* user, TovelLauncherCNetplayLaunch* out);
     int (*local_address_get)(void* user, int index, char address[64], char label[64]);
     int (*kick)(void* user, int seat);
-    const char* (*last_error)(void* user); /* a code */
+    const char* (*last_error)(void* user); /* returns an error code */
     void (*clear_last_error)(void* user);
     int (*input_delay_get)(void* user);
     int (*input_delay_set)(void* user, int frames);
@@ -114,13 +116,14 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*multitap_analog_get)(void* user);
     int (*multitap_analog_set)(void* user, int on);
     int (*connecting)(void* user);
-    /* A match that was arranged elsewhere arrives as text. 0: ok; else `reason` may say why not. */
+    /* Reads a match that was arranged elsewhere from its text. Returns 0 on success. Otherwise, `reason` may say why it
+     * failed. */
     int (*launch_record_parse)(void* user, const char* record, char* reason, int reason_size);
     int (*launch_record_settle)(void* user, TovelLauncherCNetplayLaunch* out); /* 0: ok */
     const char* (*launch_record_error)(void* user);
     void (*unused_49)(void);
     void (*transfer_cancel)(void* user);
-    int (*transfer_percent)(void* user); /* -1: there is none */
+    int (*transfer_percent)(void* user); /* -1 if there is no transfer */
     int (*transfer_error)(void* user, char* out, int size);
     int (*lobby_kinds_offered)(void* user);
     int (*lobby_kind_get)(void* user); /* 0 standard, 1 linked consoles */
@@ -146,7 +149,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*unused_74)(void);
     void (*unused_75)(void);
     int (*spectator_base)(void* user, int zero);
-    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1: unchanged */
+    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1 leaves a value unchanged */
     int (*guest_cards_allowed)(void* user);
     int (*guest_cards_set)(void* user, int on);
     int (*room_chat_count)(void* user);
@@ -186,8 +189,8 @@ typedef struct TovelLauncherCNetplayCallbacks {
     const char* (*connection_kind_get)(void* user, int index, int* id);
     int (*connection_kind)(void* user);
     int (*connection_kind_set)(void* user, int id);
-    int (*room_maximum)(void* user, int lan, int game_maximum); /* game_maximum 0: any */
-    int (*max_players_set)(void* user, int players);            /* below 0: refused; else the rollback flag */
+    int (*room_maximum)(void* user, int lan, int game_maximum); /* a game_maximum of 0 means any number */
+    int (*max_players_set)(void* user, int players);            /* returns the rollback flag, or a negative number if refused */
     void (*unused_118)(void);
     void (*unused_119)(void);
     void (*browser_ready)(void* user, int on);

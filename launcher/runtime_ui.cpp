@@ -219,7 +219,7 @@ bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed
 
 // --- Changing ---
 
-// Shows `note` on success, unless the callback has set a message of its own.
+// Applies a change. Shows `note` on success, unless the callback has set a message of its own.
 template <typename Change> static bool show_default_note(TovelRuntimeUi& ui, const char* note, Change change) {
     ui.has_new_status = false;
     const bool done = change() != 0;

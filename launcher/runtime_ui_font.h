@@ -1,5 +1,5 @@
-// Letters of 5 x 7 pixels, from the space to "_": seven rows of five bits from the top down, the leftmost pixel highest.
-// Characters without a letter look like "?".
+// A font with letters of 5 x 7 pixels, from the space to "_". Each letter has seven rows of five bits from the top down, with
+// the leftmost pixel in the highest bit. Characters without a letter look like "?".
 #pragma once
 
 #include "common/types.h"

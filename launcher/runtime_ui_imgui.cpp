@@ -13,7 +13,7 @@ namespace {
 struct Look {
     LauncherTheme theme;
     bool touch;
-    float unit; // size of one of the theme's pixels
+    float unit; // display pixels for one of the theme's pixels
     float gap, margin, padding, rounding, window_rounding, row;
     ImVec2 window;
     float two_columns; // the smallest window width with two columns
@@ -49,7 +49,7 @@ Look look_for(const TovelRuntimeUi& ui) {
     return look;
 }
 
-// An idle mouse mustn't change what the keys have selected.
+// Returns whether the mouse was moved or clicked. An idle mouse mustn't change what the keys have selected.
 bool mouse_is_used() {
     const ImGuiIO& io = ImGui::GetIO();
     return io.MouseDelta.x != 0 || io.MouseDelta.y != 0 || io.MouseClicked[0];
@@ -80,7 +80,7 @@ void divider(const Look& look) {
     ImGui::Dummy({0, 1});
 }
 
-// Draws the selection behind the last item, before its text. An accent at the edge marks the list that keys move through.
+// Draws the selection behind the last item, before its text. An accent at the edge marks the list that the keys move through.
 void draw_selection(const Look& look, bool selected, bool has_keys) {
     const bool pressed = ImGui::IsItemActive();
     if (!selected && !pressed) return;
@@ -230,7 +230,7 @@ void draw_item(TovelRuntimeUi& ui, const Look& look, const TovelRuntimeUiItem& i
     if (edited) edit_text(ui, look, row);
     ImGui::SetCursorScreenPos(next);
     ImGui::EndDisabled();
-    // Last: this may close the menu.
+    // This comes last, because it may close the menu.
     if (clicked && item.kind != UI_RANGE) tovel_runtime_ui_adjust_current(&ui, 1, true, false);
 }
 
@@ -251,7 +251,7 @@ void draw_items(TovelRuntimeUi& ui, const Look& look) {
             entered = clicked && tovel_runtime_ui_enter_folder(&ui, i);
         }
         ImGui::PopID();
-        if (entered) return; // these rows belong to the previous page
+        if (entered) return; // the remaining rows belong to the previous page
     }
 }
 
@@ -320,7 +320,7 @@ void count_status_down(TovelRuntimeUi& ui) {
     ui.status_accum = frames - float(i32(frames));
 }
 
-// Draws as much as fits: a message takes precedence over the hints on how to use the menu.
+// Draws the footer with as much text as fits. A message takes precedence over the hints on how to use the menu.
 void draw_footer(TovelRuntimeUi& ui, const Look& look) {
     divider(look);
     const char* resume = "Resume";
@@ -351,7 +351,7 @@ void draw_footer(TovelRuntimeUi& ui, const Look& look) {
     if (ImGui::Button(resume, {button, std::max(look.button_height, ImGui::GetFrameHeight())})) tovel_runtime_ui_close(&ui);
 }
 
-// Sets colors and sizes for its own lifetime.
+// Sets the menu's colors and sizes, and restores the previous ones when it is destroyed.
 class Style {
 public:
     Style(const TovelRuntimeUi& ui, const Look& look) {
@@ -375,7 +375,7 @@ public:
             {ImGuiCol_ScrollbarGrabActive, color(t.accent)},
             {ImGuiCol_Text, color(t.text)},
             {ImGuiCol_TextDisabled, color(t.faint)},
-            {ImGuiCol_Header, {}}, // see draw_selection
+            {ImGuiCol_Header, {}}, // draw_selection draws the selection instead
             {ImGuiCol_HeaderHovered, {}},
             {ImGuiCol_HeaderActive, {}},
             {ImGuiCol_Button, color(t.button)},

@@ -1,4 +1,4 @@
-// The standard rows, which each program can choose from for its menu.
+// The standard rows. Each program chooses some of them for its menu.
 #include "launcher/runtime_ui.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@ constexpr const char* MOVIE_FILTERS[] = {"Nearest", "Bilinear", "Sharp", "Bicubi
 struct Row {
     u64 page;
     TovelRuntimeUiItem item;
-    const char* prompt = nullptr; // shown before the action, to confirm it
+    const char* prompt = nullptr; // shown before the action, so that the player can confirm it
 };
 
 constexpr TovelRuntimeUiItem toggle(const char* id, const char* section, const char* label, const char* help) {
@@ -87,7 +87,7 @@ void offer_view_modes(const TovelRuntimeUiStandardDesc& desc, TovelRuntimeUi& ui
     }
 }
 
-// Fills in what the caller decides about a row.
+// Fills in those parts of a row that the caller decides.
 void complete(TovelRuntimeUiItem& item, u64 page, const TovelRuntimeUiStandardDesc& desc, const TovelRuntimeUi& ui) {
     const auto limit = [&](i32 max) {
         if (max > 0) item.max = max;

@@ -1,4 +1,4 @@
-// The rows of a menu's pages, derived from the items' section paths.
+// Finds the rows of a menu's pages from the section paths of its items.
 #include "launcher/runtime_ui_local.h"
 
 #include <algorithm>

@@ -45,7 +45,7 @@ void outline(const Canvas& to, int x, int y, int w, int h, int thickness, u32 rg
     rect(to, x + w - thickness, y, thickness, h, rgb);
 }
 
-// Bytes of non-ASCII characters are skipped.
+// Returns false for the bytes of non-ASCII characters, which are skipped.
 bool is_drawn(char letter) { return u8(letter) < 128; }
 int text_width(std::string_view text, int scale) {
     return int(std::count_if(text.begin(), text.end(), is_drawn)) * ADVANCE * scale;
@@ -115,8 +115,8 @@ struct Panel {
     const Canvas& to;
     Colors colors;
     int unit;
-    int x, width;    // of the panel
-    int left, right; // of its content
+    int x, width;    // position and width of the panel
+    int left, right; // edges of its content
 
     void text(int at_x, int y, u32 rgb, std::string_view text, int limit) const {
         draw_text(to, at_x, y, unit, rgb, text, limit);
@@ -127,7 +127,7 @@ struct Panel {
     void divider(int y) const { rect(to, left, y, right - left, unit, colors.divider); }
 };
 
-// Returns how far everything below moves down: not 0 if there is no room for the subtitle beside the title.
+// Draws the header. Returns how far everything below it moves down, which is 0 if the subtitle fits beside the title.
 int draw_header(const TovelRuntimeUi& ui, const Panel& panel) {
     const int e = panel.unit;
     const std::string_view title = ui.desc.title ? ui.desc.title : "Settings";

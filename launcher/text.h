@@ -10,6 +10,6 @@ inline const char* text_or(const char* text, const char* otherwise) { return has
 
 inline bool same_text_any_case(const char* a, const char* b) { return same_in_any_case(text_or(a, ""), text_or(b, "")); }
 
-// Cuts the text to fit, but never within a UTF-8 sequence.
+// Copies a text to a field. If the text is too long, it is cut to fit, but never within a UTF-8 sequence.
 void copy_text(char* field, size_t size, const char* text);
 template <size_t N> void copy_text(char (&field)[N], const char* text) { copy_text(field, N, text); }

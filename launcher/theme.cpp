@@ -5,7 +5,7 @@
 
 namespace {
 
-// What differs between the themes: the colors, from the darkest background to the text, and scanlines.
+// The differences between the themes. The colors go from the darkest background to the text.
 struct Profile {
     const char* letters;
     u32 window, page, panel, hovered, button, button_hovered, border, pressed, on_accent, accent, text, faint;
@@ -14,7 +14,8 @@ struct Profile {
 
 constexpr u32 WHITE = 0xFFFFFF, DARK = 0x0A0C14;
 
-// GB comes after the longer names that begin with it. The last row matches everything.
+// The first row whose letters match is used. GB comes after the longer names that begin with it, and the last row matches
+// everything.
 constexpr Profile PROFILES[] = {
     {"PS", 0x0A0C14, 0x10141F, 0x121725, 0x1C2740, 0x161D2E, 0x202C45, 0x283147, 0x1A5AD6, WHITE, 0x2D7CFF, 0xE8EBF5, 0x7D89A2,
      0},
@@ -48,7 +49,7 @@ const Profile& profile_for(const char* name) {
         while (*letter && uppered(*given) == *letter) letter++, given++;
         if (!*letter) return profile;
     }
-    return PROFILES[0]; // not reached: the last one fits all
+    return PROFILES[0]; // never reached, because the last row matches everything
 }
 
 } // namespace

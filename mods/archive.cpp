@@ -1,5 +1,5 @@
-// Installs a package from a ZIP archive: unpacks it into a staging folder, checks it as a whole, and puts it in place by one
-// rename.
+// Installs a package from a ZIP archive. The archive is unpacked into a staging folder, checked as a whole, and put in place by
+// a single rename.
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "mods/mods_local.h"
@@ -20,7 +20,7 @@ constexpr u32 MOST_ENTRIES = 4096;
 namespace {
 
 struct ZipEntry {
-    std::string name; // with forward slashes; the name of a folder ends with one
+    std::string name; // path with forward slashes; the name of a folder ends with one
     u16 method;
     u32 crc32, compressed_size, uncompressed_size, local_header_offset;
     bool is_directory;
@@ -125,8 +125,8 @@ static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>&
 
 namespace {
 
-// Deleted when the installation ends, whether it succeeds or not. If the program was killed, the next installation of that
-// archive deletes it.
+// The folder that an archive is unpacked into. It is deleted when the installation ends, whether it succeeds or not. If the
+// program was killed, the next installation of the same archive deletes it.
 struct StagingFolder {
     fs::path path;
 
@@ -182,7 +182,8 @@ bool ModPackageManager::install_archive(const fs::path& archive_path, std::strin
     extract(archive, entries, staging.path);
     ModPackage package;
     if (!read_manifest(staging.path / "manifest.toml", package, &why)) {
-        const std::string place = staging.path.string() + "/"; // the staging folder is gone by the time the player reads this
+        // The staging folder is gone by the time the player reads the message, so its path is removed from it.
+        const std::string place = staging.path.string() + "/";
         if (why.starts_with(place)) why.erase(0, place.size());
         throw std::runtime_error(why + package.fault_place);
     }

@@ -1,4 +1,4 @@
-// The packages in the mods folder: finding, choosing among versions, removing.
+// Manages the packages in the mods folder: finds them, chooses among their versions, and removes them.
 #include "mods/mods_local.h"
 
 #include <fstream>
@@ -74,7 +74,7 @@ void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin ori
     packages[package.id][package.version] = std::move(package);
 }
 
-// Removes developer features, with everything that belongs to them. False: no feature is left.
+// Removes developer features, with everything that belongs to them. Returns false if no feature is left.
 bool strip_developer_features(ModPackage& package) {
     std::set<std::string> gone;
     for (const ModFeature& feature : package.features)
@@ -91,7 +91,7 @@ bool strip_developer_features(ModPackage& package) {
 
 // --- The old folder, "packages" ---
 
-// Renames the folder, or copies it across volumes; a copy only gets its final name once it is complete.
+// Moves the folder. If it has to go to another volume, it is copied, and the copy only gets its final name once it is complete.
 static bool move_folder(const fs::path& from, const fs::path& to, const fs::path& staging) {
     std::error_code problem, ignored;
     fs::create_directories(to.parent_path(), problem);
@@ -118,7 +118,7 @@ static bool is_same_file(const fs::path& a, const fs::path& b) {
     return in_a && in_b && std::equal(Bytes(in_a), Bytes(), Bytes(in_b), Bytes());
 }
 
-// Whether `other` has all files of the folder, so that it can be deleted.
+// Returns whether `other` has all files of the folder, which can then be deleted.
 static bool is_contained(const fs::path& folder, const fs::path& other) {
     std::error_code problem;
     for (fs::recursive_directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
@@ -127,7 +127,7 @@ static bool is_contained(const fs::path& folder, const fs::path& other) {
     return !problem;
 }
 
-// Moves packages out of the old folder. Any other files in it stay.
+// Moves the packages out of the old folder. Any other files stay there.
 void ModPackageManager::migrate_legacy_root() {
     const fs::path legacy = root / "packages";
     std::error_code problem, ignored;
@@ -145,7 +145,7 @@ void ModPackageManager::migrate_legacy_root() {
             else
                 failures++;
         }
-        fs::remove(id_folder, ignored); // if it is empty
+        fs::remove(id_folder, ignored); // fails, as intended, if the folder isn't empty
         if (problem) break;
     }
     if (!fs::remove(legacy, ignored) && (failures || problem))
@@ -223,7 +223,8 @@ bool ModPackageManager::forget_warnings(const fs::path& folder) {
 }
 
 bool ModPackageManager::remove_damaged(const fs::path& folder, std::string* error) {
-    if (!forget_warnings(folder)) return fail(error, "package version is not installed"); // the scan found no such folder
+    // Every damaged package has left a warning during the scan.
+    if (!forget_warnings(folder)) return fail(error, "package version is not installed");
     std::error_code problem;
     fs::remove_all(folder, problem);
     return !problem || fail(error, "cannot remove package version: " + problem.message());
@@ -259,7 +260,8 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
     if (problem) return fail(error, "cannot remove package version: " + problem.message());
     package->second.erase(version);
     if (package->second.empty()) packages.erase(package);
-    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // which the removed version may have hidden
+    // The removed version may have hidden a bundled package with the same version.
+    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled);
     return true;
 }
 

@@ -19,7 +19,7 @@ static std::string overlap_resource(ModPatchTarget target, u64 a, u64 b) {
 
 // --- Where bytes are: guest memory is mapped at several addresses, and user data is inside raw sectors ---
 
-constexpr u64 HEADER = 24; // of a sector, as the console's discs have them
+constexpr u64 HEADER = 24; // bytes before the user data in a raw sector of the console's discs
 
 static u64 place_of(ModPatchTarget target, u64 address) {
     if (target == ModPatchTarget::main_exe) return physical_address(address);
@@ -31,7 +31,7 @@ static u64 end_place(const Overlay& overlay) {
     return place_of(overlay.target, overlay.offset + overlay.bytes->size() - 1) + 1;
 }
 
-// Returns null if the overlay doesn't cover that place.
+// Returns the overlay's byte for a place on the disc, or null if the overlay doesn't cover that place.
 static const u8* byte_at(const Overlay& overlay, u64 place) {
     u64 at = place;
     if (overlay.target == ModPatchTarget::disc_user) {
@@ -82,7 +82,7 @@ static bool is_well_formed(const Write& write) {
 
 constexpr i16 NOT_OWNED = -1;
 
-// Returns what the write puts in place of each byte of its guard; NOT_OWNED for bytes that it doesn't write.
+// Returns the new value of each byte that the write guards, or NOT_OWNED for bytes that the write doesn't change.
 static std::vector<i16> owned_bytes(const Write& write) {
     std::vector<i16> owned(write.replace.begin(), write.replace.end());
     owned.resize(write.expected.size(), NOT_OWNED);
@@ -127,7 +127,7 @@ static bool is_same(const Write& a, const Write& b) {
            a.fields == b.fields;
 }
 
-// Whether the write can be accepted. An exact repetition is dropped silently.
+// Returns whether the write can be accepted. A conflict is reported; an exact repetition is dropped silently.
 static bool check_write(ModResolution& plan, const Write& write, const std::vector<i16>& owned,
                         const AcceptedWrites& accepted) {
     const u64 place = place_of(write.target, write.address);
@@ -154,7 +154,7 @@ static bool check_write(ModResolution& plan, const Write& write, const std::vect
 
 static void check_writes(ModResolution& plan, AcceptedWrites& memory, AcceptedWrites& disc) {
     std::vector<Write> kept;
-    kept.reserve(plan.writes.size()); // `memory` and `disc` point into it
+    kept.reserve(plan.writes.size()); // `memory` and `disc` keep pointers to its elements
     for (Write& write : plan.writes) {
         if (!is_well_formed(write)) {
             plan.errors.push_back(write.package + "/" + write.feature + ": resolver emitted invalid write");

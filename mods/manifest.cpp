@@ -1,4 +1,4 @@
-// manifest.toml: the package itself, its targets, features, options and resources.
+// Reads manifest.toml: the package itself, its targets, features, options and resources.
 #include "mods/manifest_local.h"
 #include "platform/files.h"
 
@@ -24,7 +24,8 @@ void ManifestReader::each(const char* key, size_t most, const std::function<void
     for (const Entry& entry : root.rows(key, most)) {
         try {
             read(entry);
-        } catch (const std::runtime_error&) { // one of our own rules; toml11's messages already have the line
+        } catch (const std::runtime_error&) {
+            // This is one of our own rules. Messages from toml11 already contain the line.
             package.fault_place = std::string(" (the [[") + key + "]] in line " + std::to_string(entry.line()) + ')';
             throw;
         }
@@ -59,7 +60,7 @@ static bool is_web_address(const std::string& url) { return url.starts_with("htt
 
 // --- The package ---
 
-// A package's folder is named after its version.
+// Returns whether the version can be the name of the package's folder.
 static bool fits_folder_name(const std::string& version) {
     return version.size() <= 128 && std::ranges::none_of(version, [](char c) { return u8(c) < ' ' || strchr("/\\:\x7f", c); });
 }
@@ -221,7 +222,8 @@ static void read_options(ManifestReader& manifest) {
         package.options.push_back(std::move(option));
     });
     size_t at = 0;
-    manifest.each("option", MOST_OPTIONS, [&](const Entry&) { // now that all are known
+    manifest.each("option", MOST_OPTIONS, [&](const Entry&) {
+        // `disabled_by` may name a later option, so it is checked after all options have been read.
         const ModOption& option = package.options[at++];
         if (option.disabled_by.empty()) return;
         require(option.disabled_by != option.id, "option disabled_by references itself");

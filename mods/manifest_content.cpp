@@ -1,11 +1,11 @@
-// manifest.toml: disc overlays, plugins and derived discs. Payloads are read once to check them.
+// Reads manifest.toml: disc overlays, plugins and derived discs. Each payload is read once, to check it.
 #include "common/text.h"
 #include "mods/manifest_local.h"
 #include "platform/files.h"
 
 namespace PSXTovelV4 {
 
-// All overlays of a package together: no disc holds more.
+// Limit for the total size of a package's overlays. No disc holds more.
 constexpr u64 LARGEST_OVERLAYS = u64(1) << 30;
 
 // --- Overlays ---
@@ -120,7 +120,8 @@ void read_plugins(ManifestReader& manifest) {
     });
 }
 
-// A host-only plugin only concerns one machine, so its feature mustn't change anything that players have to agree on.
+// Marks the features that have host-only plugins. Such a plugin only concerns one machine, so its feature mustn't change
+// anything that players have to agree on.
 void mark_host_only_features(ModPackage& package) {
     for (ModFeature& feature : package.features) {
         const auto owned = [&](const auto& item) { return item.feature == feature.id; };

@@ -1,4 +1,4 @@
-// Shared by the three files that read manifests. The first rule that is broken throws its message, and the whole package is
+// Declarations shared by the three files that read manifests. Readers throw at the first broken rule, and the whole package is
 // refused.
 #pragma once
 
@@ -18,10 +18,10 @@ public:
     size_t line() const { return line_of(table_); }
     bool has(const char* key) const;
     Entry table(const char* key) const {
-        has(key); // marks it as known
+        has(key); // marks the key as known
         return inner(table_.at(key), key);
     }
-    // Returns the tables of an array; none if the key is missing. Throws if there are more than `most`.
+    // Returns the tables of an array, or nothing if the key is missing. Throws if there are more than `most`.
     std::vector<Entry> rows(const char* key, size_t most) const;
     void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
 
@@ -32,7 +32,7 @@ public:
     }
     template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
-    // These treat a value of another type as missing.
+    // These functions return `otherwise` if the key is missing. A value of another type is reported, and counts as missing.
     std::string fallback(const char* key, const char* otherwise = "") const {
         return is(key, &toml::value::is_string, "a string") ? get<std::string>(key) : otherwise;
     }
@@ -55,19 +55,19 @@ private:
     }
 
     const toml::value& table_;
-    std::string name_; // for messages
+    std::string name_; // prefix of the keys in messages
     TomlRemarks& remarks_;
 };
 
 struct ManifestReader {
     const Entry& root;
     ModPackage& package;
-    const bool has_features; // false: everything belongs to the feature "legacy"
+    const bool has_features; // if false, everything belongs to the feature "legacy"
 
     void need_version(int version, const char* message) const;
-    // Reads each [[key]]. If one breaks a rule, `package.fault_place` says which.
+    // Calls `read` for each [[key]] table. If a table breaks a rule, sets `package.fault_place` to its position.
     void each(const char* key, size_t most, const std::function<void(const Entry&)>& read) const;
-    // Returns the feature that an entry names, which has to exist.
+    // Returns the id of the feature that an entry names. Throws `message` if the package has no such feature.
     std::string owner(const Entry& entry, const char* message) const;
 };
 
@@ -79,7 +79,7 @@ void read_plugins(ManifestReader& manifest);
 void read_derived_discs(ManifestReader& manifest);
 void mark_host_only_features(ModPackage& package);
 
-// "when", "when_option" and "when_value" of an entry; `name` begins the messages.
+// Reads the conditions of an entry from its keys "when", "when_option" and "when_value". Error messages begin with `name`.
 void read_conditions(const Entry& entry, const std::vector<ModOption>& options, const std::string& feature, ModConditions& when,
                      const char* name);
 

@@ -1,4 +1,4 @@
-// manifest.toml: rules between options and features, conditions, and guarded patches.
+// Reads manifest.toml: rules between options and features, conditions, and guarded patches.
 #include "common/bytes.h"
 #include "mods/manifest_local.h"
 
@@ -143,7 +143,7 @@ static bool option_range_fits_encoding(const ModOption& option, ModValueEncoding
     return low >= 0 && high <= largest[u32(encoding)];
 }
 
-// LUI R and ORI R,R: together they load a 32-bit value.
+// Returns whether the guard consists of LUI R and ORI R,R, which together load a 32-bit value.
 static bool is_value_load(const u8* guard) {
     const u32 lui = load_le32(guard), ori = load_le32(guard + 4);
     const u32 target = lui >> 16 & 31;

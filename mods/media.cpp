@@ -1,4 +1,4 @@
-// Media that players supply: another game's disc, a cartridge dump, any file with a known digest.
+// Loads media that players supply: another game's disc, a cartridge dump, or any file with a known digest.
 #include "common/bytes.h"
 #include "common/text.h"
 #include "mods/mods_local.h"

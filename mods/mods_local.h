@@ -1,4 +1,4 @@
-// Shared by this module's files.
+// Declarations shared by this module's files.
 #pragma once
 
 #include "common/types.h"
@@ -13,7 +13,7 @@
 
 namespace PSXTovelV4 {
 
-// Readers throw at the first broken rule; the outermost function turns that into an error message.
+// Throws `message` if the rule doesn't hold. The outermost function of the reader turns the exception into an error message.
 inline void require(bool holds, const std::string& message) {
     if (!holds) throw std::runtime_error(message);
 }
@@ -40,7 +40,7 @@ bool is_digest(const std::string& text);
 // --- Files (texts.cpp) ---
 inline constexpr u64 LARGEST_FILE = u64(256) << 20;
 bool read_file(const std::filesystem::path& path, std::vector<u8>& bytes, std::string* error);
-// Whether a relative name stays inside the folder that it is joined to. inside_folder returns the joined path.
+// Returns whether a relative name stays inside the folder that it is joined to. inside_folder returns the joined path.
 bool safe_archive_name(const std::string& name);
 std::filesystem::path inside_folder(const std::filesystem::path& folder, const std::string& name);
 

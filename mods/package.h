@@ -14,23 +14,23 @@ namespace PSXTovelV4 {
 
 enum class ModChannel : u32 { stable, experimental, developer };
 enum class ModPackageOrigin : u32 { bundled, installed };
-// Where bytes go: a guest address, 2352-byte sectors of the disc, or their 2048 bytes of user data.
+// Where bytes are written: to guest memory, to the disc's raw sectors of 2352 bytes, or to their 2048 bytes of user data.
 enum class ModPatchTarget : u32 { main_exe, disc_raw, disc_user };
-// mips_lui_ori_u32: a value split over a LUI and the ORI that completes it.
+// mips_lui_ori_u32 splits a value over two instructions: a LUI with the upper half, and an ORI with the lower half.
 enum class ModValueEncoding : u32 { u8, u16le, u32le, mips_lui_ori_u32 };
 enum class ModIntegerPredicateOp : u32 { eq, ne, lt, le, gt, ge };
 enum class ModOptionType : u32 { boolean, choice, integer };
 enum class ModConstraintKind : u32 { ordered_integer, requires_feature };
 enum class ModConstraintDirection : u32 { nondecreasing, nonincreasing };
 
-// Options that must have these values: option id -> value.
+// Maps the ids of options to the values that they must have.
 using ModConditions = std::map<std::string, std::string>;
 
 struct ModAuthorLink {
     std::string name, url;
 };
 
-// A game the package is for. "*" is any game, an empty digest any image.
+// A game that the package is for. The id "*" stands for any game, and an empty digest for any image.
 struct ModTarget {
     std::string game_id, exe_sha256, disc_sha256;
 };
@@ -45,8 +45,8 @@ struct ModFeature {
     ModChannel channel = ModChannel::stable;
     bool default_enabled = false;
     bool hidden = false;
-    bool legacy = false; // the one feature of a package that declares none
-    bool quick = false;  // listed among the in-game menu's quick mods
+    bool legacy = false; // stands for a package that declares no features
+    bool quick = false;  // the launcher also lists the feature under "Quick Mods"
     bool host_only = false;
     bool vsync_off = false;
 };
@@ -62,7 +62,7 @@ struct ModOption {
     std::string default_value; // as text, whatever the type
     i64 min = 0, max = 0, step = 1;
     std::vector<ModChoice> choices;
-    std::string disabled_by; // a boolean option of the same feature
+    std::string disabled_by; // id of a boolean option of the same feature
 };
 
 // A file or folder that a feature needs.
@@ -70,12 +70,12 @@ struct ModResource {
     std::string feature, id, label, description, file_patterns, file_description, texture_game_id;
     std::string format = "file"; // file, directory, folder, psx-disc, n64-rom
     bool required = false;
-    i64 size = 0; // of verified media, like the digest
+    i64 size = 0; // only for verified media, like the digest
     std::string sha256;
     std::string shared_source;
-    bool input_only = false; // for the package's preparer; never in the plan
+    bool input_only = false; // only an input for the package's preparer, and never in the plan
     bool hidden = false;
-    std::string default_path; // inside the package's folder
+    std::string default_path; // relative to the package's folder
 };
 
 struct ModConstraint {
@@ -86,7 +86,7 @@ struct ModConstraint {
     std::string requires_feature, requires_option, requires_value;
 };
 
-// A feature that needs a feature of another package.
+// States that a feature needs a feature of another package.
 struct ModFeatureRequirement {
     std::string feature, package, version = "*", requires_feature;
     ModConditions when;
@@ -94,7 +94,7 @@ struct ModFeatureRequirement {
 
 struct ModPatchField {
     i64 offset = 0;          // inside the guard
-    std::vector<u8> replace; // or, if empty, an option's value:
+    std::vector<u8> replace; // the new bytes; if empty, `option` supplies the value
     std::string option;
     ModValueEncoding encoding = ModValueEncoding::u8;
     i64 addend = 0;
@@ -103,8 +103,8 @@ struct ModPatchField {
 struct ModPatch {
     std::string feature;
     ModPatchTarget target = ModPatchTarget::main_exe;
-    u64 address = 0;          // on discs, the byte's offset
-    std::vector<u8> expected; // the guard: bytes that must be there
+    u64 address = 0;          // a guest address, or an offset on the disc in bytes
+    std::vector<u8> expected; // the guard: the bytes that must be there before
     std::vector<u8> replace;
     std::string replace_from_option;
     ModValueEncoding replace_from_encoding = ModValueEncoding::u8;
@@ -120,7 +120,7 @@ struct ModPatch {
     i64 order = 0;
 };
 
-// A range of the disc replaced by a file of the package, or by a part of a resource.
+// A range of the disc that is replaced by a file of the package, or by a part of a resource.
 struct ModOverlay {
     std::string feature;
     ModPatchTarget target = ModPatchTarget::disc_raw;
@@ -128,7 +128,7 @@ struct ModOverlay {
     std::filesystem::path file;
     std::string resource;
     u64 resource_offset = 0;
-    std::string sha256, expected_sha256; // of the payload; of the bytes that it replaces
+    std::string sha256, expected_sha256; // digests of the payload, and of the bytes that it replaces
     u64 size = 0;
     ModConditions when;
     bool has_when_feature = false;
@@ -145,7 +145,7 @@ struct ModPlugin {
     bool local_view = false, input = false, host_output = false, host_only = false;
 };
 
-// A whole disc image made from the game's own by a delta file.
+// A complete disc image that a delta file makes from the game's own image.
 struct ModDerivedDisc {
     std::string kind = "vcdiff";
     std::filesystem::path patch;
@@ -179,7 +179,7 @@ struct ModPackage {
     std::vector<ModResource> resources;
     std::vector<ModDerivedDisc> derived_discs;
     std::vector<std::string> remarks; // warnings about keys and values that aren't understood
-    std::string fault_place;          // if the manifest was refused: where, to be added to the reason
+    std::string fault_place;          // position of the fault in a refused manifest, to be appended to the reason
 };
 
 // --- Lookup: the first match, or null ---
@@ -187,11 +187,11 @@ const ModFeature* find_feature(const ModPackage& package, const std::string& id)
 const ModOption* find_option(const ModPackage& package, const std::string& feature, const std::string& id);
 const ModResource* find_resource(const ModPackage& package, const std::string& feature, const std::string& id);
 
-// Returns the games that the package is for if this isn't one of them: "A, B". Empty: it may be for this game.
+// Returns the games that the package is for, such as "A, B", or "" if it may be used with this game.
 std::string other_games_of(const ModPackage& package, const std::string& game_id);
 
 // --- Texts ---
-// Ids: 1 to 96 of a-z 0-9 . - _ and no dot at either end.
+// Returns whether `id` has 1 to 96 of the characters a-z 0-9 . - _ and no dot at either end.
 bool valid_id(const std::string& id);
 const char* mod_channel_name(ModChannel channel);
 bool mod_channel_from_name(const std::string& name, ModChannel& out);

@@ -1,4 +1,4 @@
-// Caches the file contents that plans hold: each is read and checked once, and again only after the file has changed.
+// Caches the file contents that plans use. Each file is read and checked once, and again only after it has changed.
 #pragma once
 
 #include "common/types.h"
@@ -17,9 +17,10 @@ class ModPayloads {
 public:
     using Bytes = std::shared_ptr<const std::vector<u8>>;
 
-    // Returns the part of the file at `offset` with this digest. `load` reads and checks it, and returns null on failure.
+    // Returns the part of the file that begins at `offset` and has this digest. If it isn't cached, calls `load`, which reads
+    // and checks it, and returns null on failure.
     Bytes get(const std::filesystem::path& file, u64 offset, const std::string& sha256, const std::function<Bytes()>& load);
-    void drop_unused(); // payloads that no plan holds anymore
+    void drop_unused(); // frees payloads that no plan uses anymore
 
 private:
     struct Entry {

@@ -1,4 +1,4 @@
-// What the player's selection means for one game: everything that a run with mods changes, and every error found.
+// The plan for one game: everything that the selected mods change in a run, and every error found.
 #pragma once
 
 #include "mods/package.h"
@@ -9,7 +9,7 @@
 namespace PSXTovelV4 {
 
 struct ModResolution {
-    // Bytes written over `expected`: either all of them, or single fields.
+    // Replaces the bytes of `expected`: either all of them, or single fields.
     struct Write {
         struct Field {
             u64 offset = 0; // inside `expected`
@@ -27,7 +27,8 @@ struct ModResolution {
         ModPatchTarget target = ModPatchTarget::disc_raw;
         u64 offset = 0;
         std::shared_ptr<const std::vector<u8>> bytes;
-        std::string sha256, expected_sha256; // of `bytes`; of the disc's bytes that they replace, or empty
+        // Digests of `bytes`, and of the bytes of the disc that they replace. `expected_sha256` may be empty.
+        std::string sha256, expected_sha256;
         std::string package, feature;
     };
     struct DerivedDisc {
@@ -46,12 +47,12 @@ struct ModResolution {
         std::string package, feature, id;
         std::filesystem::path path;
         std::string format, sha256;
-        std::shared_ptr<const std::vector<u8>> data; // only of verified media
+        std::shared_ptr<const std::vector<u8>> data; // content of verified media; null for other files
     };
     // A conflict, or a requirement that isn't met. The message is also in `errors`.
     struct Diagnostic {
         std::string message;
-        std::string key; // what the conflict is about: an address, "plugin:" or "requirement:" and ids
+        std::string key; // the conflict's cause: an address, or ids after "plugin:" or "requirement:"
         std::string package, feature, other_package, other_feature;
     };
     // A feature that is on because another package needs it.
@@ -59,11 +60,11 @@ struct ModResolution {
         std::string package, feature, required_by_package, required_by_feature;
     };
 
-    bool ok = false;         // false: `errors` says why, and nothing can be applied
-    std::string fingerprint; // SHA-256 of the plan's text; the same for everybody with the same plan
-    std::string isolated;    // the selection of packages that savestates depend on; empty: there are none
+    bool ok = false;         // if false, nothing can be applied, and `errors` says why
+    std::string fingerprint; // SHA-256 of the plan's text; players with the same plan have the same fingerprint
+    std::string isolated;    // the part of the selection that savestates depend on; may be empty
 
-    // Dependencies first. Points into the manager that made the plan: invalid after its next scan.
+    // The active packages, dependencies first. They belong to the manager that made the plan, until its next scan.
     std::vector<const ModPackage*> packages;
     std::vector<Write> writes;
     std::vector<Overlay> overlays;
@@ -72,7 +73,7 @@ struct ModResolution {
     std::vector<Resource> resources;
     std::vector<Diagnostic> diagnostics;
     std::vector<ImplicitFeature> implicit_features;
-    std::map<std::string, ModSelection> selections; // what the plan was made from
+    std::map<std::string, ModSelection> selections; // the selection that the plan was made from
     std::vector<std::string> left_out;              // packages that are switched on, but for another game
     std::vector<std::string> errors;
 };

@@ -1,4 +1,4 @@
-// What a package adds to the plan: guarded writes, overlays, plugins and resources.
+// Adds a package's content to the plan: guarded writes, overlays, plugins and resources.
 #include "common/bytes.h"
 #include "common/text.h"
 #include "mods/mods_local.h"

@@ -1,4 +1,4 @@
-// The plan as text. Players compare its digest before they play together, so every byte matters.
+// Writes the plan as text. Players compare its digest before they play together, so every byte matters.
 #include "common/text.h"
 #include "mods/mods_local.h"
 
@@ -12,7 +12,7 @@ static const char* target_name(ModPatchTarget target) {
     return target == ModPatchTarget::disc_raw ? "disc_raw" : "disc_user";
 }
 
-// Leaves out host-only features, which only concern one machine.
+// Writes the package's features and option values. Leaves out host-only features, which only concern one machine.
 static void write_package(std::ostream& text, const ModPackage& package, const ModSelection& selection) {
     if (std::ranges::all_of(package.features, &ModFeature::host_only)) return;
     text << package.id << "@" << package.version << "\n";
@@ -65,7 +65,7 @@ std::string canonical_resolution(const ModResolution& plan, const std::string& s
     return text.str();
 }
 
-// The selection that savestates depend on. Other changes to the player's mods don't affect savestates.
+// Returns the part of the selection that savestates depend on. Other changes to the player's mods don't affect savestates.
 std::string isolated_content(const ModResolution& plan) {
     std::set<std::string> parts; // sorted, because the plan's order also depends on other packages
     for (const ModPackage* package : plan.packages) {

@@ -15,8 +15,8 @@ namespace PSXTovelV4 {
 
 // --- What a plugin does: at boot, when sessions end, every vertical blank, with sound, after a savestate was loaded ---
 bool mod_register_activation_plugin(const std::string& id, ModActivationFn callback);
-bool mod_register_session_reset_plugin(const std::string& id,
-                                       ModActivationFn callback); // runs even if no active mod uses the plugin
+// The callback runs even if no active mod uses the plugin.
+bool mod_register_session_reset_plugin(const std::string& id, ModActivationFn callback);
 bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback);
 bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback);
 bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callback);
@@ -24,18 +24,18 @@ bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callba
 // --- Hooks in guest code ---
 bool mod_register_function_entry_plugin(const std::string& id, u32 address, ModFunctionEntryFn callback);
 bool mod_register_function_filter_plugin(const std::string& id, u32 address, ModFunctionFilterFn callback);
-// Functions that guest code can call at addresses without memory: physical 0x0F000000 to 0x0FFFFFFF.
+// Registers a function that guest code can call at an address without memory: physical 0x0F000000 to 0x0FFFFFFF.
 bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback);
-// `expected` is the instruction that must be there.
+// `expected` is the instruction that must be at the address.
 bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected, ModInstructionFn callback);
 bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected, ModMemoryAddressFn callback);
-// The plugin replaces guest functions (psx_mod_register_function_override).
+// States that the plugin replaces guest functions, using psx_mod_register_function_override.
 bool mod_register_function_override_marker(const std::string& id);
 
 // --- Queries ---
 struct ModFunctionEntryHook {
     u32 address;
-    ModFunctionEntryFn entry; // or
+    ModFunctionEntryFn entry; // null if `filter` is set
     ModFunctionFilterFn filter;
 };
 struct ModGuestFunction {
@@ -44,10 +44,10 @@ struct ModGuestFunction {
 };
 struct ModInstructionHook {
     u32 physical, expected;
-    ModInstructionFn instruction; // or
+    ModInstructionFn instruction; // null if `memory_address` is set
     ModMemoryAddressFn memory_address;
 };
-bool mod_plugin_registered(const std::string& id); // and has a callback or replaces functions
+bool mod_plugin_registered(const std::string& id); // true if the plugin has a callback or replaces functions
 std::vector<std::string> mod_registered_plugin_ids();
 ModPcmFn mod_pcm_callback(const std::string& id);
 std::vector<ModFunctionEntryHook> mod_function_entry_hooks(const std::string& id);

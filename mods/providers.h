@@ -1,7 +1,7 @@
-// Code of this program that packages may name: resolvers, which work out a package's writes, and media preparers, which
-// make files from what the player owns. (Plugins: mods/plugins.h)
+// Code of this program that packages can use by naming its id. Resolvers work out a package's writes. Media preparers make
+// files from media that the player owns. Plugins, the third kind, are in mods/plugins.h.
 //
-// They are registered at start-up. Ids as in mods/package.h; the first registration of an id wins.
+// Providers are registered at start-up. Their ids follow the rules in mods/package.h. The first registration of an id wins.
 #pragma once
 
 #include "mods/plan.h"
@@ -11,10 +11,10 @@
 namespace PSXTovelV4 {
 
 struct ModBuiltinResolverContext {
-    const std::map<std::string, const ModPackage*>& packages; // the active ones
+    const std::map<std::string, const ModPackage*>& packages; // the active packages by id
     const std::map<std::string, ModSelection>& selections;
 };
-// Appends writes and errors; false on failure.
+// Works out a package's writes. Appends them, and any errors, to the two lists. Returns false on failure.
 using ModBuiltinResolverFn = std::function<bool(const ModPackage&, const ModSelection&, const ModBuiltinResolverContext&,
                                                 std::vector<ModResolution::Write>&, std::vector<std::string>&)>;
 bool mod_register_builtin_resolver(const std::string& id, ModBuiltinResolverFn resolver);
@@ -23,13 +23,13 @@ std::map<std::string, ModBuiltinResolverFn>& builtin_resolvers();
 struct ModPrepareContext {
     const ModPackage* package;
     std::string feature;
-    std::filesystem::path disc_path;                         // the game's
-    std::filesystem::path imports_dir;                       // where prepared files belong
-    std::filesystem::path base_dir;                          // holds the mods folder
-    std::map<std::string, std::filesystem::path> inputs;     // resource id -> path, empty when not chosen
-    std::function<bool(float, const std::string&)> progress; // may be empty; false cancels
+    std::filesystem::path disc_path;                         // the game's disc image
+    std::filesystem::path imports_dir;                       // folder for the prepared files
+    std::filesystem::path base_dir;                          // folder that contains the mods folder
+    std::map<std::string, std::filesystem::path> inputs;     // resource id -> path; empty if the player hasn't chosen any
+    std::function<bool(float, const std::string&)> progress; // may be empty; returns false to cancel
 };
-// Fills in the path of each resource that it has made, or sets the error and returns false.
+// Makes the files, and fills in the path of each resource that it has made. On failure, sets the error and returns false.
 using ModMediaPreparerFn =
     std::function<bool(const ModPrepareContext&, std::map<std::string, std::filesystem::path>&, std::string&)>;
 bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary, ModMediaPreparerFn alternate);

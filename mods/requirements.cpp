@@ -1,4 +1,4 @@
-// What features require: option values, and other features of the same package or of other packages.
+// Checks and applies what features require: option values, and other features of the same package or of other packages.
 #include "mods/mods_local.h"
 
 namespace PSXTovelV4 {
@@ -122,7 +122,7 @@ static void report_requirement_failure(const std::string& package, const ModFeat
                                    requirement.requires_feature});
 }
 
-// Switches the required feature on; true if that changed something. Otherwise `reason` may say what is wrong.
+// Switches the required feature on. Returns true if that changed something. Otherwise `reason` may contain the problem.
 static bool satisfy(const ModCatalog& packages, const ModFeatureRequirement& requirement,
                     std::map<std::string, ModSelection>& selections, std::string& reason) {
     const std::string &id = requirement.package, &feature_id = requirement.requires_feature;

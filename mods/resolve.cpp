@@ -109,7 +109,7 @@ static void drop_content(ModResolution& plan) {
     plan.resources.clear();
 }
 
-// Whether a package that doesn't fit may be left out silently, because it is meant for another game or disc.
+// Returns whether a package that doesn't fit may be left out silently, because it is meant for another game or disc.
 bool ModPackageManager::may_leave_out(const ModPackage& package, const std::string& game_id) const {
     if (game_id.empty()) return true; // unknown discs run without mods made for certain games
     if (!other_games_of(package, game_id).empty()) return leaves_out_other_games;

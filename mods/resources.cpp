@@ -1,4 +1,4 @@
-// The paths of features' files, and the preparers that make some of them.
+// Finds the paths of features' files, and runs the preparers that make some of them.
 #include "common/launch_timing.h"
 #include "common/text.h"
 #include "mods/mods_local.h"
@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 
 // --- Paths ---
 
-// Returns the file or folder that came with the package. Empty if it is outside the package, where a link may lead.
+// Returns the file or folder that came with the package, or an empty path if it is missing or a link leads elsewhere.
 static fs::path package_default_path(const ModPackage& package, const ModResource& resource) {
     const fs::path candidate = inside_folder(package.directory, resource.default_path);
     std::error_code problem;

@@ -1,4 +1,4 @@
-// Which features are on, which option values apply, and the edits that change that.
+// Determines which features are on and which option values apply, and changes both for the player.
 #include "common/text.h"
 #include "mods/mods_local.h"
 
@@ -113,7 +113,7 @@ bool ModPackageManager::select_version(const std::string& id, const std::string&
     return true;
 }
 
-// Edits work on a copy, which replaces the selection if it meets the package's rules.
+// Replaces the stored selection with its edited copy if the package's rules allow that. Otherwise sets `error`.
 static bool keep_if_valid(const ModPackage& package, const std::string& edited_feature, ModSelection& edited,
                           ModSelection& stored, std::string* error) {
     std::string feature, message;
@@ -156,7 +156,7 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     const ModFeature* feature = feature_of(package, feature_id);
     const ModResource* resource = feature ? find_resource(*package, feature_id, resource_id) : nullptr;
     if (!resource || feature->legacy) return fail(error, "unknown feature resource");
-    if (path.empty()) { // back to the default
+    if (path.empty()) { // return to the default
         if (!resource->shared_source.empty())
             chosen.sources.erase(resource->shared_source);
         else

@@ -1,4 +1,4 @@
-// state.toml and games/*.toml: the player's selection on disk.
+// Reads and writes state.toml and games/*.toml, which contain the player's selection.
 #include "mods/mods_local.h"
 
 #include "common/toml_text.h"
@@ -45,7 +45,7 @@ static std::string feature_lines(const std::string& package_id, const ModPackage
            value_lines("[feature.resources]\n", selection.resources);
 }
 
-// `catalog` says which packages have no features of their own: more is written for these.
+// Returns the selection as TOML. `catalog` shows which packages have no features of their own; more is written for these.
 static std::string state_text(const ModPackageManager& manager, const ModPackageManager& catalog) {
     std::string text = "format_version = 2\n";
     if (!manager.chosen.quick_mods.empty()) text += "\n[quick_mods]\n";

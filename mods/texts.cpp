@@ -1,4 +1,4 @@
-// Versions, ids, numbers, bytes and names as text.
+// Parses and checks versions, ids, numbers, bytes and file names.
 #include "mods/mods_local.h"
 #include "platform/files.h"
 
@@ -134,7 +134,7 @@ bool read_file(const std::filesystem::path& path, std::vector<u8>& bytes, std::s
     return fail(error, (readable ? "cannot read " : "cannot open ") + path.string());
 }
 
-// Accepts both kinds of slash as separators, and resolves ".." where possible.
+// Returns the name as a path. Both kinds of slash separate folders, and ".." is resolved where possible.
 static std::filesystem::path normal_name(std::string name) {
     std::ranges::replace(name, '\\', '/');
     return std::filesystem::path(name).lexically_normal();

@@ -10,7 +10,7 @@
 void thread_to_background() {
 #ifdef __linux__
     constexpr int POLITE = 10;
-    setpriority(PRIO_PROCESS, 0, POLITE); // of this thread alone
+    setpriority(PRIO_PROCESS, 0, POLITE); // on Linux, this only changes the calling thread
 #endif
 }
 

@@ -1,4 +1,4 @@
-// Work that can wait.
+// Runs work that isn't urgent on a low-priority thread.
 #pragma once
 
 #include "common/types.h"
@@ -9,18 +9,19 @@
 #include <mutex>
 #include <thread>
 
-// Lowers the priority of this thread, and of those it starts.
+// Lowers the priority of the calling thread, and of all threads that it starts afterwards.
 void thread_to_background();
 
 // Runs one job at a time on a low-priority thread. A new job replaces the last one. If no thread can be created, start() runs
 // the job itself.
 class BackgroundJob {
 public:
-    using StillWanted = std::function<bool()>; // false: the job is no longer wanted, and should end soon
+    // A job calls this from time to time, and should end soon after it has returned false.
+    using StillWanted = std::function<bool()>;
 
     ~BackgroundJob();
     void start(std::function<void(const StillWanted&)> work);
-    void stop(); // without waiting for its end
+    void stop(); // doesn't wait for the job's end
     bool is_busy() const { return busy_; }
 
 private:

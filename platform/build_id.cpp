@@ -4,7 +4,7 @@
 #include <elf.h>
 #include <link.h>
 
-// A note consists of a header, a name and a value, the last two padded.
+// Finds the build ID among the program's notes. Each note consists of a header, a name and a value, the last two padded.
 static std::span<const u8> find_build_id(const u8* at, size_t size, size_t padding) {
     const auto padded = [&](size_t bytes) { return (bytes + padding - 1) / padding * padding; };
     ElfW(Nhdr) note;
@@ -26,7 +26,7 @@ static int look_at_program(dl_phdr_info* module, size_t, void* result) {
         if (part.p_type != PT_NOTE) continue;
         id = find_build_id((const u8*)(module->dlpi_addr + part.p_vaddr), part.p_memsz, part.p_align == 8 ? 8 : 4);
     }
-    return 1; // the program comes first, and libraries don't matter
+    return 1; // ends the iteration: the program comes first, and the libraries don't matter
 }
 
 std::span<const u8> program_build_id() {

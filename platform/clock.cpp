@@ -50,9 +50,9 @@ void utc_stamp(i64 seconds_since_1970, char (&out)[24]) {
     const i64 seconds = seconds_since_1970 < 0 ? 0 : seconds_since_1970 > last ? last : seconds_since_1970;
     const i64 second_of_day = seconds % 86400;
 
-    // Years counted from March: the leap day is the last day, and the month follows from the day alone.
+    // Years are counted from March here. The leap day is then the last day of a year, and the month follows from the day alone.
     const i64 day = seconds / 86400 + 719468; // days since 1 March of the year 0
-    const i64 era = day / 146097;             // 400 years each
+    const i64 era = day / 146097;             // eras of 400 years
     const i64 day_of_era = day % 146097;
     const i64 year_of_era = (day_of_era - day_of_era / 1460 + day_of_era / 36524 - day_of_era / 146096) / 365;
     const i64 day_of_year = day_of_era - (365 * year_of_era + year_of_era / 4 - year_of_era / 100);

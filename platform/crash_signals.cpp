@@ -27,7 +27,7 @@ struct ReportStack {
 static thread_local ReportStack s_report_stack;
 
 void crash_signals_add_thread() {
-    psx_fiber_convert_thread(); // learns the stack's bounds, which can't be done in a handler
+    psx_fiber_convert_thread(); // finds the stack's bounds, which isn't possible in a handler
     if (s_report_stack.memory) return;
     void* memory = mmap(nullptr, report_stack_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) return;
@@ -62,8 +62,8 @@ static void read_registers(const mcontext_t& machine, CrashInfo& crash) {
 
 #elif defined(__aarch64__)
 
-// Returns ESR_EL1, the processor's description of the fault, from the records that the kernel adds to the registers. 0 if none
-// of them has it, as for signals that aren't faults.
+// Returns ESR_EL1, the processor's description of the fault, from the records that the kernel adds to the registers. Returns 0
+// if there is no such record, as for signals that aren't faults.
 static u64 fault_syndrome(const u8* records) {
     for (;;) {
         const auto* record = reinterpret_cast<const esr_context*>(records);
@@ -114,7 +114,7 @@ void crash_signals_install(CrashHandler handler) {
     s_handler = handler;
     crash_signals_add_thread();
     u64 first_use[4];
-    own_stack(first_use, 4); // loads the unwinder's library, which can't be done in a handler
+    own_stack(first_use, 4); // loads the unwinder's library, which isn't possible in a handler
 
     struct sigaction action = {};
     action.sa_sigaction = handle_fault;

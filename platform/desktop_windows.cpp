@@ -11,15 +11,15 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
-static std::atomic<bool> s_server_is_lost; // from then on, SDL's calls may block forever
+static std::atomic<bool> s_server_is_lost; // once set, SDL's functions may block forever
 
 static int request_exit(Display*) {
     if (!s_server_is_lost.exchange(true)) kill(getpid(), SIGTERM);
     return 0;
 }
 
-// Xlib has locked the display for this thread and expects the program to end here. Without this, other threads that draw would
-// wait forever.
+// Called by Xlib after the connection is lost. Xlib has locked the display for this thread, and expects the program to end
+// here. Since it doesn't, the display is unlocked: other threads that draw would wait forever.
 static decltype(&XUnlockDisplay) s_unlock;
 static void go_on(Display* display, void*) { s_unlock(display); }
 
@@ -28,17 +28,17 @@ static void outlive_server(SDL_Window* window) {
     void* x11 = display ? dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD) : nullptr; // SDL has loaded it
     if (!x11) return;
     const auto on_error = reinterpret_cast<decltype(&XSetIOErrorHandler)>(dlsym(x11, "XSetIOErrorHandler"));
-    const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // since 2020
+    const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // new in 2020
     s_unlock = reinterpret_cast<decltype(&XUnlockDisplay)>(dlsym(x11, "XUnlockDisplay"));
     if (on_error && then && s_unlock) {
         on_error(request_exit);
         then(static_cast<Display*>(display), go_on, nullptr);
     }
-    dlclose(x11); // SDL keeps it
+    dlclose(x11); // SDL keeps the library loaded
 }
 
-// SDL 2 probes OpenGL without an error handler, even for a window that doesn't need it. With a broken driver, Xlib would end
-// the program.
+// Handles X errors, for which Xlib would end the program. SDL 2 probes OpenGL without an error handler, even for a window that
+// doesn't need it, and a broken driver may cause an error then.
 static int take_error(Display*, XErrorEvent* error) {
     static std::atomic<bool> s_is_told;
     if (!s_is_told.exchange(true)) log_warn("the X server refused request %d.%d", error->request_code, error->minor_code);
@@ -60,7 +60,8 @@ bool has_screen() {
 
 SDL_Window* create_window(const char* title, int width, int height, u64 flags) {
     outlive_errors();
-    SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1"); // the click that brings a window forward presses its button, too
+    // The click that brings a window to the front also presses the button under the pointer.
+    SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
     SDL_Window* window = SDL_CreateWindow(title, width, height, flags);
     if (window) outlive_server(window);
     return window;

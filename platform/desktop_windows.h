@@ -6,7 +6,9 @@
 
 struct SDL_Window;
 
-bool has_screen(); // whether SDL has a real display; call once SDL's video is initialized
-SDL_Window* create_window(const char* title, int width, int height, u64 flags); // `flags` are SDL's; null: failed
+// Returns whether SDL has a real display. SDL's video must be initialized.
+bool has_screen();
+// Creates a window with the given SDL flags. Returns null on failure.
+SDL_Window* create_window(const char* title, int width, int height, u64 flags);
 void hide_window(SDL_Window* window);
-void destroy_window(SDL_Window* window); // if the X server is gone, the program ends here
+void destroy_window(SDL_Window* window); // ends the program if the X server is gone

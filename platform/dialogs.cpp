@@ -5,7 +5,7 @@
 
 using Arguments = std::vector<std::string>;
 
-// The dialogs' patterns are case-sensitive, but "*.cue" should also match GAME.CUE.
+// Returns a pattern that matches upper and lower case. The dialogs are case-sensitive, but "*.cue" should also match GAME.CUE.
 static std::string in_any_case(const std::string& pattern) {
     std::string any;
     for (const char c : pattern)
@@ -76,7 +76,7 @@ void FileDialog::open(FileChoice what, const std::string& title, const std::vect
     const bool inside = !start.ends_with('/') && std::filesystem::is_directory(start, error);
     ProcessStart with;
     with.arguments = program->ask(what, title, filters, inside ? start + '/' : start);
-    with.errors = ProcessOutput::discarded; // the toolkit's own remarks
+    with.errors = ProcessOutput::discarded; // the toolkit prints its own remarks there
     if (process_.start(with)) state_ = DialogState::open;
 }
 

@@ -8,19 +8,20 @@ struct FileFilter {
     std::vector<std::string> patterns; // "*.cue", "*.chd"
 };
 
-bool dialogs_available(); // false: every dialog fails
+bool dialogs_available(); // if false, every dialog fails
 
 enum class FileChoice { open_file, open_folder, save_file };
-enum class DialogState { open, chosen, canceled, failed }; // failed: the player never saw it
+enum class DialogState { open, chosen, canceled, failed }; // failed: the player never saw the dialog
 
 // A dialog that doesn't block the program's own window.
 class FileDialog {
 public:
-    // `start` is a folder or file to begin at, or "".
+    // Shows the dialog. `start` is the folder or file at which it begins; it may be empty.
     void open(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters = {},
               const std::string& start = "");
-    DialogState state(int timeout_ms = 0);            // -1 waits for the player
-    const std::string& path() const { return path_; } // once it is chosen
+    // Waits at most `timeout_ms` for the player's decision, or forever if that is -1.
+    DialogState state(int timeout_ms = 0);
+    const std::string& path() const { return path_; } // only valid after DialogState::chosen
     void close();
 
 private:
@@ -29,6 +30,6 @@ private:
     std::string path_;
 };
 
-// Blocks until the player has decided. Returns the chosen path, or "".
+// Shows a dialog, and blocks until the player has decided. Returns the chosen path, or "" if there is none.
 std::string dialog_choose(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters = {},
                           const std::string& start = "");

@@ -24,13 +24,13 @@ struct WaitingThread {
     std::condition_variable wakes;
 };
 std::mutex s_mutex;
-WaitingThread* s_waiting; // null: no thread is waiting
+WaitingThread* s_waiting; // null if no thread is waiting
 
 void answer(std::packaged_task<void()> work) {
     WaitingThread own;
     while (work.valid()) {
         work();
-        work = {}; // it may hold open files
+        work = {}; // the work may hold open files
         std::unique_lock lock(s_mutex);
         if (s_waiting) return;
         s_waiting = &own;

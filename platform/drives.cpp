@@ -9,8 +9,8 @@
 #include <mutex>
 #include <sys/mman.h>
 
-// The program itself may be on such a drive. This loads all of it in advance: fetching code later could block the window or,
-// after an error, end the program.
+// Loads the whole program into memory. The program itself may be on such a drive, and fetching code later could block the
+// window or, after an error, end the program.
 extern "C" char __executable_start[], edata[];
 static void fetch_program() { madvise(__executable_start, size_t(edata - __executable_start), MADV_POPULATE_READ); }
 
@@ -21,7 +21,7 @@ void drives_must_answer() {
 }
 bool drives_are_waited_for() { return !s_must_answer; }
 
-static std::atomic<int> s_tenths_to_wake_up; // of a second
+static std::atomic<int> s_tenths_to_wake_up; // time left for disks to wake up, in tenths of a second
 void drives_may_sleep(bool allowed) { s_tenths_to_wake_up = allowed ? 150 : 0; }
 static bool has_time(int tenths) { return (s_tenths_to_wake_up -= tenths) >= 0; }
 
@@ -88,7 +88,7 @@ bool can_be_reached(const std::string& path) {
     bool exists = false;
     ask_drive(path, exists, [path](bool& found) {
         std::error_code ignored;
-        found = std::filesystem::exists(path, ignored); // it may be a link to another drive
+        found = std::filesystem::exists(path, ignored); // follows links, which may lead to another drive
     });
     return exists;
 }

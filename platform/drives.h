@@ -1,4 +1,4 @@
-// Drives that may take long to answer, or never do: a share whose server is gone, a disk that has to wake up.
+// Accesses drives that may take long to answer, or never do: a share whose server is gone, or a disk that has to wake up.
 #pragma once
 
 #include "common/types.h"
@@ -10,21 +10,21 @@
 #include <string>
 #include <utility>
 
-// Call before opening a window, which has to stay responsive. From then on a drive that doesn't answer for a second counts as
-// gone; before that, every caller waits for it.
+// Call this before opening a window, which has to stay responsive. From then on, a drive that doesn't answer for a second
+// counts as gone. Before that, every caller waits for the drive.
 void drives_must_answer();
 bool drives_are_waited_for();
-// While there is no window, sleeping disks get time to wake up: 15 seconds in total after each call.
+// Sets whether sleeping disks get time to wake up: 15 seconds in total after each call. Only allow this without a window.
 void drives_may_sleep(bool allowed);
 
-// Whether the drive that holds `path` answers. An answer stays valid for a second; while one is outstanding, further calls
-// return false at once.
+// Returns whether the drive that holds `path` answers. An answer stays valid for a second. While an answer is still
+// outstanding, further calls return false at once.
 bool drive_answers(const std::string& path);
-bool can_be_reached(const std::string& path); // it exists, on a drive that answers
+bool can_be_reached(const std::string& path); // true if the path exists, on a drive that answers
 
-// Runs `work`, which reads from the drive that holds `path`, and waits for it as long as the drive answers. False: the drive
-// stopped answering, and `found` is unchanged. `work` may still be running then, so it must own everything else that it
-// touches.
+// Runs `work`, which reads from the drive that holds `path`, and waits for it as long as the drive answers. Returns false if
+// the drive has stopped answering; ask_drive then leaves `found` unchanged. `work` may still be running at that time, so it
+// must own everything else that it touches.
 bool run_on_drive(const std::string& path, std::function<void()> work);
 template <class Found, class Work> bool ask_drive(const std::string& path, Found& found, Work work) {
     const auto own = std::make_shared<Found>(found);
@@ -33,7 +33,8 @@ template <class Found, class Work> bool ask_drive(const std::string& path, Found
     return answers;
 }
 
-// Exists while its thread may hang on a drive. The program can't exec another one then: the kernel would wait for the thread.
+// Exists while its thread may hang on a drive. The program can't replace itself by exec during that time, because the kernel
+// would wait for the thread.
 struct DriveWait {
     static inline std::atomic<int> count;
     DriveWait() { count++; }
@@ -43,12 +44,13 @@ struct DriveWait {
 // A request to a drive, on a thread of its own.
 class DriveQuestion {
 public:
-    // False: there is no answer yet. `work` may run on for any length of time, so it must own what it touches.
+    // Runs `work`, and waits a second at most. Returns false if there is no answer by then. `work` may continue for any length
+    // of time, so it must own what it touches.
     bool ask(std::function<void()> work);
-    void begin(std::function<void()> work); // without waiting
-    bool wait();                            // a second at most; false: there is still no answer
+    void begin(std::function<void()> work); // like ask, but doesn't wait
+    bool wait();                            // waits a second at most; returns false if there is still no answer
     bool is_open() const;
-    // True if the thread has used no processor time since the last call: it is waiting for a drive that doesn't answer.
+    // Returns true if the thread has used no processor time since the last call: it is waiting for the drive.
     bool is_blocked();
 
 private:

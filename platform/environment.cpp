@@ -8,7 +8,7 @@
 #include <set>
 #include <string>
 
-// Warns once per variable: some are read again and again.
+// Warns only once about each variable, because some are read again and again.
 static void warn_once(const char* name, double value) {
     static std::mutex s_lock;
     static std::set<std::string> s_told;

@@ -13,7 +13,8 @@
 #include <ucontext.h>
 #endif
 
-static constexpr size_t guard_bytes = 64 * 1024; // more than one page: a large frame could step over that
+// More than one page, because a large stack frame could skip a single page.
+static constexpr size_t guard_bytes = 64 * 1024;
 
 struct PsxFiber {
     void (*entry)(void*);
@@ -22,7 +23,7 @@ struct PsxFiber {
     size_t mapping_bytes;
     uintptr_t stack_lowest, stack_end;
 #if OWN_SWITCH
-    void* stack_pointer; // while suspended
+    void* stack_pointer; // valid while the fiber is suspended
 #else
     ucontext_t context;
 #endif
@@ -37,7 +38,7 @@ struct PsxFiber {
 static thread_local PsxFiber s_thread_fiber;
 static thread_local PsxFiber* s_current;
 
-// First code on a new stack. gnu::used, because some compilers don't see the assembler's call.
+// The first function on a new stack. It needs gnu::used, because some compilers don't see that the assembly code calls it.
 extern "C" [[gnu::used]] void psx_fiber_main() {
 #if BUILT_WITH_ASAN
     __sanitizer_finish_switch_fiber(nullptr, nullptr, nullptr);
@@ -52,8 +53,8 @@ extern "C" [[gnu::used]] void psx_fiber_main() {
 extern "C" void psx_fiber_swap_stacks(void** save_stack_pointer, void* load_stack_pointer);
 extern "C" void psx_fiber_begin();
 
-// Stack walks end in these functions: they are too short to be worth describing.
-// A suspended stack holds, from its pointer up: floating-point modes, r15 to r12, rbx, rbp, the address to resume at.
+// A suspended stack contains, from its pointer up: floating-point modes, r15 to r12, rbx, rbp, the address to resume at. Stack
+// walks end in these functions, which are too short to be worth describing to a debugger.
 asm(R"(
     .text
     .p2align 4
@@ -197,7 +198,7 @@ void psx_fiber_switch(PsxFiber* fiber) {
 }
 
 void psx_fiber_destroy(PsxFiber* fiber) {
-    if (!fiber || !fiber->mapping) return; // a thread's own record goes with the thread
+    if (!fiber || !fiber->mapping) return; // a thread's own record is freed with the thread
 #if BUILT_WITH_ASAN
     __asan_unpoison_memory_region(fiber->mapping, fiber->mapping_bytes);
 #endif

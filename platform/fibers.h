@@ -10,8 +10,8 @@ struct PsxFiber;
 PsxFiber* psx_fiber_convert_thread();
 PsxFiber* psx_fiber_current(); // null on a thread that wasn't converted
 
-// A suspended fiber that will run entry(param) at the first switch to it. `entry` must never return. Null
-// when memory is short. Running past the end of its stack faults.
+// Creates a suspended fiber that will run entry(param) at the first switch to it. `entry` must never return. Returns null if
+// memory is short. Running past the end of the fiber's stack causes a fault.
 PsxFiber* psx_fiber_create(size_t stack_bytes, void (*entry)(void*), void* param);
 
 // Suspends the current fiber and continues `fiber`. Returns when something switches back.
@@ -20,6 +20,6 @@ void psx_fiber_switch(PsxFiber* fiber);
 // Frees a suspended fiber and its stack; frames on it are dropped, not unwound. Null is ignored.
 void psx_fiber_destroy(PsxFiber* fiber);
 
-// Lowest address and end of the stack that the caller runs on, fiber or not. Both 0 on a thread that never
-// was converted (crash_signals_add_thread converts too). Safe in signal handlers.
+// Gets the lowest address and the end of the stack that the caller runs on, whether that is a fiber's or a thread's. Both are 0
+// on a thread that was never converted; crash_signals_add_thread converts threads, too. Safe in signal handlers.
 void psx_fiber_stack_bounds(uintptr_t* lowest, uintptr_t* end);

@@ -17,8 +17,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// The parent process may have closed the standard streams. The next file to be opened, or the connection to the display, would
-// get their descriptors, and then receive what we print.
+// Opens /dev/null for standard streams that the parent process has closed. Otherwise the next file to be opened, or the
+// connection to the display, would get their descriptors, and then receive what the program prints.
 __attribute__((constructor)) static void fill_standard_streams() {
     int file;
     do {
@@ -76,7 +76,7 @@ FolderId folder_id(const std::string& path) {
     return {info.st_dev, info.st_ino};
 }
 
-// Reads the open file into `out`. Returns null, or why that failed.
+// Reads the open file into `out`. Returns null on success, else the reason.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
     struct stat info;
     if (fstat(file, &info) != 0) return strerror(errno);
@@ -97,7 +97,7 @@ template <typename Buffer> static const char* read_all(int file, Buffer& out, u6
 
 template <typename Buffer> static FileRead read_whole(const std::string& path, Buffer& out, u64 limit, std::string* error) {
     out.clear();
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a named pipe mustn't hold us up
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // opening a named pipe mustn't block
     if (file < 0) {
         const int reason = errno;
         fail(error, "can't read", path, strerror(reason));
@@ -131,8 +131,8 @@ static bool write_all(int file, std::string_view data) {
     return true;
 }
 
-// Creates an empty temporary file in the target's folder. Its name doesn't depend on the target's, which may already be as long
-// as names get.
+// Creates an empty temporary file in the target's folder. Its name doesn't contain the target's name, which may already have
+// the maximum length.
 static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
     static std::atomic<u32> s_count;
     const char* slash = strrchr(target, '/');
@@ -148,7 +148,7 @@ static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
 // Deletes the temporary files of killed programs, once per folder.
 static void clean_up_after_others(const std::string& folder) {
     static std::mutex s_lock;
-    static std::set<std::string>& s_clean = *new std::set<std::string>; // never freed: threads write until the very end
+    static std::set<std::string>& s_clean = *new std::set<std::string>; // never freed, because threads write until the end
     {
         std::lock_guard guard(s_lock);
         if (!s_clean.insert(folder).second) return;
@@ -165,7 +165,7 @@ static void clean_up_after_others(const std::string& folder) {
 static void flush_folder(const std::string& folder) {
     const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (file < 0) return;
-    fsync(file); // some file systems can't; the new content is in place either way
+    fsync(file); // not every file system can do this; the new content is in place either way
     close(file);
 }
 
@@ -173,30 +173,31 @@ static bool rename_over(const char* from, const char* to) { return rename(from, 
 static bool rename_to_new(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
-    if (link(from, to) == 0) return unlink(from) == 0;                        // for file systems without RENAME_NOREPLACE...
-    return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0; // ...and without hard links
+    // Some file systems don't have RENAME_NOREPLACE, and some of these have no hard links either.
+    if (link(from, to) == 0) return unlink(from) == 0;
+    return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0;
 }
 
-// A player's symbolic link stays one: the file that it points to is replaced.
+// Follows a player's symbolic link, so that the file that it points to is replaced, and not the link.
 static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
 static constexpr int NOT_A_FILE = -1; // not an errno value
 
-// Doesn't change a mode that is already right, because that fails on file systems where all files have the same mode.
+// Sets the file's mode, unless it is already right: setting it fails on file systems where all files have the same mode.
 static bool set_mode(int file, mode_t mode) {
     struct stat info;
     return (fstat(file, &info) == 0 && info.st_mode == mode) || fchmod(file, mode & 07777) == 0;
 }
 
-// Writes a temporary file next to the target, then puts it in the target's place. Allocates nothing and takes no locks: crash
-// handlers use it, too. Returns 0, NOT_A_FILE, or errno.
+// Writes a temporary file next to the target, then puts it in the target's place. Allocates nothing and takes no locks, because
+// crash handlers use it, too. Returns 0 on success, else NOT_A_FILE or an errno value.
 static int replace(const char* target, std::initializer_list<std::string_view> parts, bool wait_for_disk,
                    bool (*put_in_place)(const char*, const char*)) {
     struct stat old;
     const bool exists = stat(target, &old) == 0;
     if (exists && !S_ISREG(old.st_mode)) return NOT_A_FILE;
     if (exists && access(target, W_OK) != 0) return errno;
-    if (!exists && lstat(target, &old) == 0) return ENOENT; // a broken link, whose drive may come back
+    if (!exists && lstat(target, &old) == 0) return ENOENT; // the target is a broken link, whose drive may come back
     char temporary[PATH_MAX];
     const int file = create_temporary(target, temporary);
     if (file < 0) return errno;
@@ -264,7 +265,7 @@ bool copy_whole(const std::string& from, const std::string& to) {
     fs::remove_all(part, ignored);
     fs::copy(from, part, fs::copy_options::recursive, error);
     keep_date(from, part);
-    std::error_code end_of_files; // set at once if a single file was copied
+    std::error_code end_of_files; // set at once if `part` is a single file
     for (fs::recursive_directory_iterator at(part, end_of_files), end; !end_of_files && at != end; at.increment(end_of_files))
         keep_date(fs::path(from) / at->path().lexically_relative(part), at->path());
     if (!error) fs::rename(part, to, error);
@@ -299,7 +300,7 @@ std::string program_path() {
     constexpr std::string_view REPLACED = " (deleted)";
     if (program.ends_with(REPLACED) && !file_exists(program)) program.resize(program.size() - REPLACED.size());
 
-    // An AppImage passes these on to everything it starts. They concern this program only if it is inside the image's mount.
+    // An AppImage passes these variables on to everything that it starts. They only count if this program is inside its mount.
     const std::string image = env_text("APPIMAGE"), mount = env_text("APPDIR");
     const bool is_ours = !image.empty() && (mount.empty() || program.starts_with(mount + "/"));
     return is_ours ? image : program;

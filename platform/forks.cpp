@@ -7,8 +7,8 @@
 
 static thread_local bool t_tied;
 
-// Runs in the forked process. Restores the signals' default, because our handlers would only set a flag, and has the kernel end
-// the process when its parent ends.
+// Runs in the forked process. Restores the default action of signals, because the program's handlers would only set a flag. Has
+// the kernel end the process when its parent ends.
 static void end_with_parent() {
     if (!t_tied) return;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) signal(number, SIG_DFL);

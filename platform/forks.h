@@ -1,4 +1,4 @@
-// Libraries may fork this program to do something in parallel, such as showing a message box.
+// Handles libraries that fork this program, for example to show a message box in parallel.
 #pragma once
 
 // While an object of this class exists, processes that its thread forks end when this program does, and at SIGINT, SIGTERM and

@@ -1,5 +1,5 @@
-// OpenGL's functions, under their own names with the prefix p_. All but OPTIONAL_GL_FUNCTIONS are there once gl_load_functions
-// has succeeded; those may be null.
+// OpenGL's functions, named with the prefix p_. All of them can be called after gl_load_functions has succeeded, except for
+// OPTIONAL_GL_FUNCTIONS, which may be null.
 #pragma once
 
 #include <GL/glcorearb.h>

@@ -5,7 +5,8 @@
 
 #ifdef jump_set
 
-// Not _longjmp: the thread sanitizer doesn't intercept that, and its shadow stack overflows after some thousand jumps.
+// Calls longjmp and not _longjmp, because the thread sanitizer doesn't intercept the latter: its shadow stack would overflow
+// after some thousand jumps.
 void jump_to(const JumpPoint& point, int value) { longjmp(const_cast<JumpPoint&>(point).saved, value); }
 
 #else

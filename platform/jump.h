@@ -1,14 +1,14 @@
-// Leaving many host frames at once. Works on fibers, makes no system calls and checks nothing.
+// Leaves many stack frames of the host at once. Works on fibers, makes no system calls and checks nothing.
 //
 //     static JumpPoint s_escape;
 //     int why = jump_set(s_escape);   // 0 when set, later the value given to jump_to
 //     ...
 //     jump_to(s_escape, 2);           // from any deeper frame of the same fiber
 //
-// Frames in between are dropped: no destructor runs. The function that called jump_set must still be running.
-// A local variable that it changed after jump_set is undefined after the jump unless it is volatile. A
-// JumpPoint may be copied: saving the outer one, setting it again and putting it back is how nested escapes
-// work.
+// The frames in between are dropped without running any destructor. The function that called jump_set must still be running. A
+// local variable that it has changed after jump_set is undefined after the jump, unless it is volatile.
+//
+// A JumpPoint may be copied. For nested escapes, save the outer JumpPoint, set it again, and restore it at the end.
 #pragma once
 
 #include "common/types.h"
@@ -32,4 +32,4 @@ struct JumpPoint {
 
 #endif
 
-[[noreturn]] void jump_to(const JumpPoint& point, int value = 1); // value 0 arrives as 1
+[[noreturn]] void jump_to(const JumpPoint& point, int value = 1); // jump_set returns 1 if `value` is 0

@@ -20,10 +20,11 @@ enum { MOST_CLIENTS = 16, IDLE_MS = 200, SILENT_MS = 1000, SEND_MS = 15000, LEAV
 
 enum class Stage {
     reading, // receives the client's line
-    waiting, // for earlier clients' answers
+    waiting, // waits until earlier clients have got their answers
     asking,  // waits for the answer; one client at a time
     sending, // sends the answer to the client
-    leaving, // waits until the client closes: closing first, while it still sends, could lose the end of the answer
+    // Waits until the client closes the connection. Closing first, while it still sends, could lose the end of the answer.
+    leaving,
     gone
 };
 
@@ -50,7 +51,7 @@ struct LineServer {
     // --- Both threads ---
     int wake = -1; // event descriptor
     std::atomic<bool> running = true;
-    std::atomic<bool> waits = false; // `question` isn't taken yet
+    std::atomic<bool> waits = false; // `question` hasn't been taken yet
     std::mutex mutex;
     char question[LINE_BYTES];
     u64 number = 0, taken = 0; // numbers of the latest question, and of the one that is being answered
@@ -88,7 +89,7 @@ static void send_answer(Client& client) {
     enter(client, Stage::leaving);
 }
 
-// Sends client.answer.
+// Begins to send client.answer.
 static void begin_answer(Client& client) {
     client.used = 0;
     enter(client, Stage::sending);
@@ -149,7 +150,7 @@ static void collect_answer(LineServer& s, Client& client) {
             client.answer.swap(s.answer);
         } else if (late) {
             client.answer = s.options.late_answer;
-            s.number++; // an answer to it is ignored from now on
+            s.number++; // if an answer still comes, it will be ignored
             s.waits = false;
         } else {
             return;
@@ -161,7 +162,8 @@ static void collect_answer(LineServer& s, Client& client) {
 
 // --- The thread ---
 
-// Returns a free slot, or else that of the client that has been silent longest. Null: new clients wait in the listener's queue.
+// Returns a free slot, or that of the client that has been silent longest. Returns null if there is neither; new clients then
+// wait in the listener's queue.
 static Client* find_seat(LineServer& s) {
     if (Client* free = longest_in(s, Stage::gone)) return free;
     Client* silent = longest_in(s, Stage::reading);
@@ -277,7 +279,7 @@ bool line_server_take(LineServer* s, char (&line)[LINE_BYTES]) {
 void line_server_answer(LineServer* s, std::string& text) {
     {
         const std::lock_guard lock(s->mutex);
-        if (s->taken != s->number) return; // too late: the client has had `late_answer`
+        if (s->taken != s->number) return; // too late: the client has got `late_answer`
         s->answer.swap(text);
         s->has_answer = true;
     }

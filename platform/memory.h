@@ -13,8 +13,8 @@
 #include <unistd.h>
 #endif
 
-// Returns freed memory to the system. Otherwise the allocator keeps it for the rest of the run.
-inline void give_memory_back() { // takes some milliseconds
+// Returns freed memory to the system, which takes some milliseconds. Otherwise the allocator keeps it for the rest of the run.
+inline void give_memory_back() {
 #ifdef __GLIBC__
     malloc_trim(0);
 #endif

@@ -16,7 +16,7 @@
 static constexpr int most_frames = 512;
 
 size_t read_own_memory(u64 address, void* to, size_t count) {
-    // A page at a time: a request that touches a bad page may be refused whole.
+    // Copies one page at a time, because a request that touches a bad page may fail as a whole.
     size_t done = 0;
     while (done < count) {
         const size_t piece = std::min<size_t>(count - done, 4096 - (address + done) % 4096);
@@ -29,14 +29,15 @@ size_t read_own_memory(u64 address, void* to, size_t count) {
     return done;
 }
 
-// One line of /proc/self/maps at a time, without allocating.
+// Reads /proc/self/maps line by line, without allocating.
 class MapsReader {
 public:
     MapsReader() : file_(open("/proc/self/maps", O_RDONLY | O_CLOEXEC)) {}
     ~MapsReader() {
         if (file_ >= 0) close(file_);
     }
-    bool next(char* line, size_t capacity) { // cut to fit
+    // Cuts lines that are longer than `capacity`.
+    bool next(char* line, size_t capacity) {
         size_t length = 0;
         for (;;) {
             if (at_ == filled_) {
@@ -77,7 +78,7 @@ int loaded_modules(LoadedModule* out, int capacity) {
     const ssize_t length = readlink("/proc/self/exe", program, sizeof program - 1);
     program[std::max<ssize_t>(length, 0)] = 0;
 
-    // The mappings of a file are adjacent: "lo-hi rwxp offset device inode      /path".
+    // Lines have the form "lo-hi rwxp offset device inode      /path". The mappings of a file are adjacent.
     int count = 0;
     MapsReader maps;
     char line[sizeof out->path + 100];
@@ -90,7 +91,7 @@ int loaded_modules(LoadedModule* out, int capacity) {
         const bool executable = at[3] == 'x';
 
         if (count == 0 || strncmp(out[count - 1].path, path, sizeof out->path - 1) != 0) {
-            if (count > 0 && out[count - 1].text_hi == 0) --count; // a file without code
+            if (count > 0 && out[count - 1].text_hi == 0) --count; // the previous file has no code
             if (count == capacity) break;
             out[count] = {lo, hi, 0, 0, {}};
             strncpy(out[count].path, path, sizeof out->path - 1);
@@ -116,8 +117,8 @@ const LoadedModule* module_of(u64 address, const LoadedModule* modules, int coun
     return nullptr;
 }
 
-// The unwinder follows whatever the frames contain, and may fault after a wild jump or with an overwritten stack. The walk then
-// ends there and keeps what it has found.
+// The unwinder follows whatever the frames contain, so it may fault after a wild jump or with an overwritten stack. The walk
+// then ends, and keeps what it has found.
 static thread_local JumpPoint s_walk_start;
 static thread_local bool s_walking;
 
@@ -160,7 +161,7 @@ static u64 s_answer_frames[most_frames];
 
 static void answer_stack_request(int, siginfo_t*, void* context) {
     int self = current_thread_id();
-    if (!s_asked_thread.compare_exchange_strong(self, 0)) return; // too late: the caller has given up
+    if (!s_asked_thread.compare_exchange_strong(self, 0)) return; // too late: the caller has given up waiting
     const int saved_errno = errno;
     int count = own_stack(s_answer_frames, most_frames);
 
@@ -188,7 +189,7 @@ int thread_stack(int thread_id, u64* out, int capacity) {
     sigaction(request, &action, nullptr);
 
     u64 first_use[1];
-    own_stack(first_use, 1); // loads the unwinder's library, which can't be done in a handler
+    own_stack(first_use, 1); // loads the unwinder's library, which isn't possible in a handler
 
     s_answer = -1;
     s_asked_thread = thread_id;

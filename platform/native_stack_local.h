@@ -1,5 +1,5 @@
-// Shared by the stack walk and the fault handler.
+// Declarations shared by the stack walk and the fault handler.
 #pragma once
 
-// Called first in every fault: when the calling thread was walking a stack, the walk ends and this doesn't return.
+// Called first at every fault. If the calling thread was walking a stack, this ends the walk and doesn't return.
 void leave_broken_stack_walk();

@@ -16,15 +16,16 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// Everything that the child needs, prepared in advance: between vfork and exec it may neither allocate nor lock.
+// Everything that the child process needs. It is prepared in advance, because the child may neither allocate nor lock between
+// vfork and exec.
 struct Launch {
     char** arguments;
     char** environment;
-    const char* folder; // null: ours
-    int output, errors; // descriptors; -1: ours
-    int failure;        // pipe that says why the program couldn't start
+    const char* folder; // null for the current folder
+    int output, errors; // descriptors; -1 for the parent's own
+    int failure;        // pipe that reports why the program couldn't start
     int nice;
-    u64 largest_file; // 0: any
+    u64 largest_file; // 0 for no limit
     bool has_group;
     pid_t parent;
     sigset_t signals;
@@ -45,7 +46,7 @@ static void reset_signals(const sigset_t& mask) {
 [[noreturn]] static void run_child(const Launch& launch) {
     if (launch.has_group) setpgid(0, 0);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (getppid() != launch.parent) _exit(127); // our process ended before prctl could tie the child to it
+    if (getppid() != launch.parent) _exit(127); // the parent ended before prctl could tie the child to it
     if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
     const rlimit file_size = {launch.largest_file, launch.largest_file};
     if (launch.largest_file) setrlimit(RLIMIT_FSIZE, &file_size);
@@ -95,9 +96,11 @@ static std::string become(const std::string& program, char** arguments) {
     sigset_t none;
     sigemptyset(&none);
     reset_signals(none);
-    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // forking is a last resort: our parent would see the program end
+    // exec waits for all other threads, but some may hang on a drive. If they don't finish in time, the program forks, because
+    // the new process has no other threads. This is the last resort: the parent process sees the program end.
+    constexpr int PATIENCE_MS = 1000, STEP_MS = 20;
     for (int waited_ms = 0; DriveWait::count && waited_ms < PATIENCE_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
-    if (DriveWait::count && fork() > 0) _exit(0); // exec waits for all other threads; a fork has none
+    if (DriveWait::count && fork() > 0) _exit(0);
     execv(program.c_str(), arguments);
     return strerror(errno);
 }
@@ -162,7 +165,7 @@ static int child_stream(ProcessOutput where, int pipe_end, int nothing) {
     return where == ProcessOutput::discarded ? nothing : -1;
 }
 
-// A fork would copy the page tables of this whole program, and make its next writes fault; vfork doesn't.
+// Uses vfork, because fork would copy the page tables of the whole program, and cause faults at its next writes.
 static pid_t spawn(const Launch& launch) {
     const pid_t pid = vfork();
     if (pid == 0) run_child(launch);
@@ -210,7 +213,7 @@ bool Process::start(const ProcessStart& what, std::string* error) {
     for (int end : {nothing, output[1], failure[1]}) {
         if (end >= 0) ::close(end);
     }
-    // The pipe closes by itself when the program starts.
+    // If the program starts, the pipe closes without having reported anything.
     const bool started = pid > 0 && ::read(failure[0], &reason, sizeof reason) == 0;
     if (failure[0] >= 0) ::close(failure[0]);
     if (!started) {
@@ -233,7 +236,7 @@ int Process::read(void* to, size_t capacity, int timeout_ms) {
     return got > 0 ? static_cast<int>(got) : 0;
 }
 
-// An ended program stays a zombie until close(): its pid can't be reused, so kill() never hits another process.
+// Leaves the ended program as a zombie until close(). Its pid can't be reused before that, so kill() never hits another one.
 bool Process::wait(int timeout_ms) {
     if (pid_ == 0 || exit_code_ >= 0) return true;
     const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;
@@ -244,7 +247,7 @@ bool Process::wait(int timeout_ms) {
             exit_code_ = info.si_code == CLD_EXITED ? info.si_status : 128 + info.si_status;
             return true;
         }
-        if (result != 0 && errno != EINTR) return true; // someone else has waited for it
+        if (result != 0 && errno != EINTR) return true; // other code has already waited for it
         if (timeout_ms >= 0 && monotonic_ns() >= deadline) return false;
         if (timeout_ms >= 0) sleep_until_ns(std::min(deadline, monotonic_ns() + pause));
     }
@@ -272,7 +275,7 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
     const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;
     const auto time_left = [&] { return timeout_ms < 0 || monotonic_ns() < deadline; };
 
-    // Reads until the stream or the program ends: other processes that the program started may keep the stream open.
+    // Reads until the stream or the program ends. Other processes that the program has started may keep the stream open.
     char block[16384];
     for (bool ended = false;;) {
         const int count = process.read(block, sizeof block, ended ? 0 : 20);

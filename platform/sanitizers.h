@@ -1,4 +1,4 @@
-// Whether this build has a sanitizer, which has to be told when code switches stacks.
+// Defines whether this build has a sanitizer. Sanitizers need a call whenever code switches stacks.
 #pragma once
 
 #ifndef __has_feature

@@ -52,7 +52,8 @@ FileRead read_shared_file(SharedFile& file, u64 limit, std::string* error) {
     return read_file(file.path, file.content, limit, error);
 }
 
-// Compares piece by piece: this runs for each frame of a memory card, and a large buffer would cost more than the reading.
+// Returns whether the file has this content. Compares piece by piece: this runs for each frame of a memory card, and a large
+// buffer would cost more than the reading.
 static bool has_content(int descriptor, const std::vector<u8>& content) {
     struct stat info;
     if (fstat(descriptor, &info) != 0 || !S_ISREG(info.st_mode) || info.st_size != i64(content.size())) return false;
@@ -79,12 +80,13 @@ bool is_shared_file_changed(SharedFile& file) {
 
 // --- Writing ---
 
-// Waits 100 ms for the lock, which another program may hold for hours while the game waits for us. After one timeout, later
-// calls try only once.
+// Waits at most 100 ms for the lock, because another program may hold it for hours while the game waits. After one timeout,
+// later calls only try once.
 static bool lock(SharedFile& file, int descriptor) {
     constexpr u64 PAUSE_NS = 1'000'000;
     int tries = file.was_held ? 1 : 100;
-    while (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) { // some file systems have no locks
+    // Any other error means that the file system has no locks.
+    while (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         file.was_held = --tries == 0;
         if (file.was_held) return false;
         sleep_ns(PAUSE_NS);
@@ -93,15 +95,15 @@ static bool lock(SharedFile& file, int descriptor) {
     return true;
 }
 
-// Whether the path now leads to another file, or to none. False if the drive reports an error.
+// Returns whether the path now leads to another file, or to none. Returns false if the drive reports an error.
 static bool is_replaced(const std::string& path, int descriptor) {
     struct stat there, ours;
     if (stat(path.c_str(), &there) != 0) return errno == ENOENT;
     return fstat(descriptor, &ours) == 0 && (there.st_dev != ours.st_dev || there.st_ino != ours.st_ino);
 }
 
-// Changes the file in place, if the change is so small that no program can read half of it, and the file has no other hard
-// links, through which the old content should be kept.
+// Changes the file in place. Returns false if another program could read half of the change, or if the file has other hard
+// links, which should keep the old content.
 static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
     constexpr size_t PAGE = 4096; // other programs never read half of a write within a page
     struct stat info;
@@ -114,7 +116,8 @@ static bool patch(int descriptor, const std::vector<u8>& before, const std::vect
     return pwrite(descriptor, &after[begin], end - begin, off_t(begin)) == ssize_t(end - begin);
 }
 
-// Requires the lock, if there is a file: otherwise two of our programs could both find it unchanged, and both write.
+// Writes the content if the file is unchanged. If the file exists, the caller must hold its lock: otherwise two instances of
+// this program could both find it unchanged, and both write.
 static SharedWrite write_locked(const SharedFile& file, int descriptor, const std::vector<u8>& content, std::string* error) {
     if (descriptor >= 0) {
         if (is_replaced(file.path, descriptor) || !has_content(descriptor, file.content)) return SharedWrite::changed;
@@ -167,6 +170,7 @@ bool flush_file(const std::string& path, std::string* error) {
         return false;
     }
     std::error_code ignored;
-    flush(std::filesystem::canonical(path, ignored).parent_path()); // some file systems can't; the content is there
+    // Not every file system can do this; the file's content is on the disk either way.
+    flush(std::filesystem::canonical(path, ignored).parent_path());
     return true;
 }

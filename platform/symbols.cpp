@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Maps the program's file for the rest of the run. Empty on failure.
+// Maps the program's file into memory for the rest of the run. The result is empty on failure.
 static std::span<const char> own_file() {
     const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     struct stat about;
@@ -29,7 +29,8 @@ template <typename T> static std::span<const T> part(std::span<const char> file,
     return {reinterpret_cast<const T*>(file.data() + offset), bytes / sizeof(T)};
 }
 
-// `base`: where the file's first byte is in memory. Null if the program was stripped.
+// Returns the name of the program's function at `address`, or null if there is none, as in a stripped program. `base` is the
+// address of the file's first byte in memory.
 static const char* own_symbol(u64 address, u64 base, u64* displacement) {
     static const std::span<const char> s_file = own_file();
     if (s_file.empty()) return nullptr;

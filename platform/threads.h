@@ -1,4 +1,4 @@
-// Starting threads, which may fail: for lack of memory, or because there are too many already.
+// Starts threads, which may fail if memory is short, or if there are too many threads already.
 #pragma once
 
 #include "common/types.h"
@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-// Runs `work` on a new thread. False: no thread could be created. Then the caller has to do the work itself, postpone it, or
-// report what can't be done.
+// Runs `work` on a new thread. Returns false if no thread could be created. The caller then has to do the work itself, postpone
+// it, or report what can't be done.
 template <typename Thread, typename Work> bool start_thread(Thread& thread, Work&& work) {
     try {
         thread = Thread(std::forward<Work>(work));

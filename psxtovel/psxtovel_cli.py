@@ -22,13 +22,16 @@ import tempfile
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
-TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; run_exe's exit code after that time
+# The length of the profiling run in seconds of the game, and the exit code of run_exe after that time.
+TRAINING_SECONDS, TIME_IS_OVER = "60", 124
 FILES = {"game": "16", "bios": "8"}  # how many C files the functions are spread over
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
 SOURCES = (".c", ".cpp", ".h", ".S", ".ld", ".py", "CMakeLists.txt")
 NOT_SOURCES = ("generated", "toolchain")
 OWN_TITLE = "guest/title/game.toml"
-TITLE_FILE = "game.cfg"  # beside a program that plays another title, and beside its code: the path of its game.toml
+# Contains the path of a game.toml if the program plays another title. It is beside that program, and beside the title's
+# translated code.
+TITLE_FILE = "game.cfg"
 WRONG_DISC = 3  # exit code
 
 
@@ -50,7 +53,7 @@ def phase(fraction, message):
 
 
 def run(*command, expected=0, **options):
-    """Runs a command. Its output appears as part of this program's."""
+    """Runs a command, whose output appears as part of this program's output."""
     command = [str(word) for word in command]
     if subprocess.run(command, **options).returncode != expected:
         raise Failure(f"{Path(command[0]).name} failed")
@@ -124,7 +127,8 @@ def generate():
     configure(build)
     make(build, "translate", "disc_program", "guest_kernel")
     if ARGUMENTS.bios:
-        ARGUMENTS.bios.read_bytes()  # only checks that it is readable: the program translates other images when they are used
+        # This only checks that the image is readable. The program translates other images when they are used.
+        ARGUMENTS.bios.read_bytes()
     work = build / "generate"
     shutil.rmtree(work, ignore_errors=True)
     work.mkdir()
@@ -170,7 +174,8 @@ def rebuild():
 
 
 def players_folder():
-    """The calling program's folder. ./play's if there is none, or if it isn't writable or is in a build folder."""
+    """Returns the calling program's folder. Returns ./play's if there is no calling program, or if its folder isn't writable or
+    is in a build folder."""
     asking = ARGUMENTS.old_program
     if asking and os.access(asking, os.W_OK) and not (asking.parent / "CMakeCache.txt").exists():
         return asking
@@ -178,7 +183,7 @@ def players_folder():
 
 
 def is_program(file):
-    """Checks the content, because on some disks every file is marked as executable."""
+    """Returns whether the file is a program. Checks the content, because on some disks every file is marked as executable."""
     with open(file, "rb") as start:
         return start.read(4) == b"\x7fELF" and not file.suffix
 
@@ -200,7 +205,8 @@ def copy_players_files(old, new):
 def project_sources():
     for folder, folders, files in os.walk(ARGUMENTS.project_root):
         folders[:] = [name for name in folders if not name.startswith((".", "build")) and name not in NOT_SOURCES]
-        yield from (Path(folder) / file for file in files if file.endswith(SOURCES) and not file.startswith("."))  # editors' own
+        # Hidden files belong to editors.
+        yield from (Path(folder) / file for file in files if file.endswith(SOURCES) and not file.startswith("."))
 
 
 def choose_build():
@@ -218,7 +224,8 @@ def choose_build():
 
 
 def install():
-    """Writes each file elsewhere first, because the old program may be running, and has to stay intact if this fails."""
+    """Installs the program in the player's folder. Writes all files elsewhere first, because the old program may be running, and
+    has to stay intact if this fails."""
     target = ARGUMENTS.target
     build = choose_build()
     folder = players_folder()
@@ -227,7 +234,7 @@ def install():
         fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)  # until this process ends, in case ./play was started twice
     if not (folder / target).exists():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
-    for left in folder.glob(".new*"):  # by an installation that was killed
+    for left in folder.glob(".new*"):  # left by an installation that was killed
         shutil.rmtree(left)
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new_folder:
         new = Path(new_folder)
@@ -256,7 +263,7 @@ def ensure_toolchain():
 
 
 def end_all_with_starter():
-    """If the launcher is killed during a build, the kernel only ends this program. This then ends the compilers, too."""
+    """Ends the compilers, too, if the launcher is killed during a build. By itself, the kernel would only end this program."""
     get_signal, set_signal, number = 2, 1, ctypes.c_int()  # PR_GET_PDEATHSIG, PR_SET_PDEATHSIG
     prctl = ctypes.CDLL(None).prctl
     if prctl(get_signal, ctypes.byref(number)) or not number.value or os.getpgrp() != os.getpid():

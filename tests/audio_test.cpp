@@ -1,4 +1,4 @@
-// From the sound chip's output to the host's device.
+// Tests the path of sound from the sound chip's output to the host's device.
 #include "runtime/audio/audio.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
@@ -30,7 +30,7 @@ struct RateRing {
     }
     ~RateRing() { rab_free(&state); }
 
-    // Pushes a tone of 1000 Hz, which continues from call to call.
+    // Pushes the next frames of a continuous tone of 1000 Hz.
     void push_tone(int frames) {
         static const std::vector<i16> ten_periods = [] {
             std::vector<i16> wave;
@@ -91,7 +91,7 @@ TEST(RateRing, KeepsPitchAndLevelWhileTheClocksDriftApart) {
             EXPECT_EQ(stats.overflows, 0u);
             EXPECT_NEAR(stats.correction, drift - 1, 0.0005);
             EXPECT_NEAR(stats.fill_ms, 180, 40);
-            // The correction sets how much input each output frame consumes, and so shifts the tone.
+            // The correction changes how much input each output frame consumes, and thereby the pitch.
             const double hertz = 1000 * 44100 / out_rate * (1 + stats.correction);
             EXPECT_NEAR(spu_rig::amplitude_at(left, hertz), 20000, 400);
         }
@@ -110,11 +110,11 @@ TEST(RateRing, StartsOnceFilledAndFadesAtGaps) {
     rab_push(&ring.state, steady.data(), 9000);
     const std::vector<i16> start = ring.pull(2000);
     EXPECT_LT(std::abs(start[0]), 300);
-    const std::vector<i16> rest = ring.pull(9000); // more than there is
+    const std::vector<i16> rest = ring.pull(9000); // more frames than the ring has
     for (size_t i = 2; i < rest.size(); ++i) ASSERT_LE(std::abs(rest[i] - rest[i - 2]), 20000 / 132 + 30) << i;
     EXPECT_EQ(rest.back(), 0);
     rab_get_stats(&ring.state, &stats);
-    EXPECT_NEAR(static_cast<double>(stats.underruns), 1000 + 31, 2); // the filter wants input on both sides
+    EXPECT_NEAR(static_cast<double>(stats.underruns), 1000 + 31, 2); // the filter also needs input on both sides of a frame
 
     rab_push(&ring.state, steady.data(), 2000);
     const std::vector<i16> again = ring.pull(1000);
@@ -161,7 +161,7 @@ TEST(RateRing, DropsTheOldestWhenFull) {
     for (size_t i = 2 * 200; i < out.size(); ++i) ASSERT_EQ(out[i], 12345);
 }
 
-// Fast forward produces four times the sound that can be played; soon afterwards, the backlog has to be gone.
+// Fast-forward produces four times as much sound as can be played. The backlog has to be gone soon afterward.
 TEST(RateRing, CatchesUpAfterFastForwardWithoutClicks) {
     RateRing ring;
     ring.push_tone(9000);
@@ -193,7 +193,7 @@ TEST(RateRing, RemovesABacklogWithoutClicks) {
 // --- The pump, with a file as the device ---
 
 namespace {
-// The chip's output is replaced by a count, so that each frame can be told from its neighbors.
+// The chip's output is replaced by a counter, so that each frame can be identified.
 i16 s_next;
 void count_frames(i16* frames, int count) {
     for (int i = 0; i < count; ++i, s_next = static_cast<i16>(s_next % 30000 + 1)) frames[2 * i] = frames[2 * i + 1] = s_next;
@@ -206,9 +206,9 @@ protected:
         // SDL 2 and SDL 3 read different variables.
         for (const char* name : {"SDL_AUDIODRIVER", "SDL_AUDIO_DRIVER"}) setenv(name, "disk", 1);
         for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"}) setenv(name, file.c_str(), 1);
-        setenv("SDL_DISKAUDIODELAY", "1", 1); // ms for each 23 ms of sound
+        setenv("SDL_DISKAUDIODELAY", "1", 1); // the device takes 1 ms for 23 ms of sound
         setenv("SDL_AUDIO_DISK_TIMESCALE", "0.05", 1);
-        setenv("PSXTOVEL_AUDIO_LEGACY", "1", 1); // every frame reaches the file as it was sent
+        setenv("PSXTOVEL_AUDIO_LEGACY", "1", 1); // every frame reaches the file unchanged
         spu_rig::power_on();
         s_next = 1;
         spu_set_pcm_overlay(count_frames);
@@ -276,7 +276,7 @@ TEST_F(AudioPump, DiscardsPendingSoundOnAResync) {
     EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
 }
 
-// Opening the new device truncates the file.
+// The file only has the sound after the removal, because opening the new device truncates it.
 TEST_F(AudioPump, ContinuesAfterItsDeviceIsRemoved) {
     for (int i = 0; i < 3; ++i) frame();
     audio_device_removed();

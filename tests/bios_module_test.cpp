@@ -1,4 +1,4 @@
-// Another BIOS image than the program's own: translated into a library by the launcher, and used by later runs.
+// Tests a BIOS image other than the program's own. The launcher translates it into a library, which later runs use.
 #include "common/crc32.h"
 #include "platform/process.h"
 #include "runtime/host/program/launcher_adapter.h"
@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the guest printed, with the cycle count and a digest of the machine; and the line about the BIOS's translated code.
+// The output of a run. `shown` is what the guest printed, with the cycle count and a digest of the machine. `about_bios` is the
+// line about the BIOS's translated code.
 struct Played {
     std::string shown, about_bios;
 };
@@ -34,7 +35,7 @@ Played play(const fs::path& bios, const std::vector<std::string>& options, const
     return played;
 }
 
-// Registers the file, a changed copy of our own kernel, as an image that the program knows.
+// Registers the file as an image that the program knows. The file is a changed copy of our own kernel.
 void make_known(const fs::path& file) {
     static PsxBiosImage s_image = *psx_bios_bundled()->image;
     static PsxBiosBackend s_backend = {};
@@ -72,14 +73,14 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     ASSERT_NE(expected.find("cycles="), std::string::npos) << expected;
     const std::vector<std::string> without_compiler = {"PATH=/nowhere"};
     const Played played = play(bios, {"--overlays", cache}, without_compiler);
-    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // after a warning
+    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // a warning comes first
     EXPECT_GE(played.about_bios, "bios: 1");
 
     for (auto& file : fs::recursive_directory_iterator(cache))
         if (file.path().extension() == ".so") fs::resize_file(file.path(), 5000);
     EXPECT_NE(play(bios, {"--overlays", cache}, without_compiler).shown.find("the file is damaged"), std::string::npos);
     fs::remove_all(cache);
-    if (const std::string tcc = find_program("tcc"); !tcc.empty()) { // the only compiler now
+    if (const std::string tcc = find_program("tcc"); !tcc.empty()) { // tcc is the only compiler that the program can find
         fs::create_symlink(tcc, folder.path / "tcc");
         const Played small = play(bios, {"--overlays", cache}, {"PATH=" + folder.path.string()});
         EXPECT_TRUE(small.shown.ends_with(expected)) << small.shown << "not\n" << expected;

@@ -1,4 +1,4 @@
-// How the processor's accesses reach the devices.
+// Tests how reads and writes of the processor reach the devices.
 #include "runtime/core/cycles.h"
 #include "runtime/gpu/state.h"
 #include "runtime/include/bios_backend.h"
@@ -24,7 +24,7 @@ TEST(Board, EachDeviceHasItsOwnAccessWidths) {
     constexpr u32 WRITTEN = 0x81828384;
     const struct {
         const char* what;
-        u32 address, word, half, byte; // read back from the address, from 2 and from 1 byte after it
+        u32 address, word, half, byte; // values at the address, 2 bytes after it and 1 byte after it
         u32 open;                      // how many of the four accesses hit open bus
     } cases[] = {
         {"memory control", CONTROL, WRITTEN, 0x8182, 0x83, 0},
@@ -58,7 +58,8 @@ TEST(Board, NarrowWritesChangeOnlyTheirBytes) {
     EXPECT_EQ(psx_read_half(TARGET), 0x5634u);
 }
 
-// So that its corners keep their precise positions. The instruction at the end of the shell's loop must be the image's own.
+// The runtime needs the source of the shell's drawing commands, so that their corners keep their precise positions. It only
+// reports the source if the instruction at the end of the shell's loop is the same as in the image.
 TEST(Board, ItIsKnownWhereTheRetailShellTakesItsDrawingCommandsFrom) {
     CPUState* cpu = power_on();
     constexpr u32 STORE = 0x80050B1C, STORE_IN_ROM = 0x38B1C, WORD = 0x80012344;
@@ -75,7 +76,7 @@ TEST(Board, ItIsKnownWhereTheRetailShellTakesItsDrawingCommandsFrom) {
     EXPECT_EQ(source(0), 0x1F801810u) << "another image";
 }
 
-// A timer that raises no interrupt has no event when it reaches its target.
+// A timer that raises no interrupt has no event when it reaches its target, so its state must be computed when it is read.
 TEST(Board, TimersAreUpToDateWhenRead) {
     constexpr u32 REACHED_TARGET = 1 << 11;
     power_on();

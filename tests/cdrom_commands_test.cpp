@@ -1,4 +1,4 @@
-// The CD-ROM drive's commands: its answers, their timing, and the interrupts that announce them.
+// Tests the CD-ROM drive's commands: their answers, their timing, and the interrupts that announce the answers.
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ struct Exchange {
     Bytes parameters;
     int kind;
     Bytes answer;
-    Said second = {}; // none
+    Said second = {}; // empty if there is no second answer
 };
 
 void expect_exchanges(const std::string& image, const std::vector<Exchange>& exchanges) {
@@ -93,7 +93,7 @@ TEST_F(CdromCommands, StartTheMotorAgainAfterAStop) {
     }
 }
 
-// Any command cancels a seek. If the status still reported it, a guest that waits for its end would wait forever.
+// Any command cancels a seek. If the status still reported the seek, a guest that waits for its end would wait forever.
 TEST_F(CdromCommands, CancelASeek) {
     for (const auto& [command, status] : {std::pair{GET_STATUS, 0x02}, {PAUSE, 0x02}, {READ, 0x22}}) {
         power_on(image);
@@ -159,7 +159,8 @@ TEST_F(CdromInterrupts, ReachTheGuestLaterThanTheAnswer) {
     EXPECT_EQ(answer(), Bytes{0x02});
     psx_advance_cycles(4999);
     EXPECT_FALSE(line());
-    acknowledge(); // a guest that polls may acknowledge before the interrupt is raised, and then gets none
+    // A guest that polls may acknowledge before the interrupt is raised. In that case, there is no interrupt.
+    acknowledge();
     psx_advance_cycles(100000);
     EXPECT_FALSE(line());
 
@@ -186,7 +187,7 @@ TEST_F(CdromInterrupts, HoldBackTheNextCommand) {
     set(0, 2, 9); // a parameter for the command after SET_FILTER
     set(1, 3, 0x40);
     EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY),
-              BUSY | PARAMETERS_EMPTY); // 0x40 cleared the parameters, nothing else
+              BUSY | PARAMETERS_EMPTY); // 0x40 clears only the parameters
     acknowledge();
     EXPECT_EQ(get(0) & BUSY, 0);
     EXPECT_EQ(listen().kind, ACKNOWLEDGED);
@@ -199,7 +200,7 @@ TEST_F(CdromInterrupts, OfASecondAnswerAreCanceledByTheNextCommand) {
     ask(GET_STATUS);
     psx_advance_cycles(200000);
     EXPECT_EQ(flag(), NOTHING);
-    // A command's second answer, if it is already due, comes before the answer to the next command.
+    // If a command's second answer is already due, it comes before the answer to the next command.
     send(RESET);
     psx_advance_cycles(200000);
     send(GET_STATUS);

@@ -1,4 +1,4 @@
-// Changing discs: what the guest sees while the lid is open, and after it.
+// Tests changing discs: what the guest sees while the lid is open, and after it was closed.
 #include "runtime/state/savestate.h"
 #include "tests/cdrom_rig.h"
 
@@ -61,7 +61,7 @@ TEST_F(CdromDiscs, AreChangedWhileTheLidIsOpen) {
     EXPECT_EQ(ask(READ), Bytes{0x11});
     EXPECT_EQ(wait(cdrom_has_disc), LID_CYCLES - 3 * 5000); // less the time of three interrupts
     EXPECT_EQ(flag(), NOTHING);                             // the read has ended
-    EXPECT_EQ(status(), Bytes{0x12});                       // reported once more, in case the guest missed it
+    EXPECT_EQ(status(), Bytes{0x12});                       // reported once more, in case the guest missed the open lid
     EXPECT_EQ(status(), Bytes{0x02});
     ask(GET_ID);
     EXPECT_EQ(listen().answer, (Bytes{0x02, 0, 0x20, 0, 'S', 'C', 'E', 'E'}));
@@ -73,7 +73,7 @@ TEST_F(CdromDiscs, ChangesAreReportedOnceTheGuestAcknowledges) {
     debug_force_cd_reinsert();
     EXPECT_EQ(listen(), (Said{ACKNOWLEDGED, {0x02}, 5000}));
     EXPECT_EQ(listen(), (Said{FAILED, {0x11, 0x08}, 5000}));
-    // A guest that acknowledges only after the lid was closed again finds a working drive.
+    // The drive still works if the guest acknowledges only after the lid was closed again.
     send(GET_STATUS);
     debug_force_cd_reinsert();
     psx_advance_cycles(u32(LID_CYCLES));
@@ -99,7 +99,7 @@ TEST_F(CdromDiscs, AnEmptyDriveReportsAnOpenLid) {
     send(READ);
     EXPECT_EQ(flag(), FAILED);
     acknowledge();
-    ASSERT_TRUE(cdrom_disc_select(1)); // and back
+    ASSERT_TRUE(cdrom_disc_select(1)); // back to the first disc
 }
 
 } // namespace

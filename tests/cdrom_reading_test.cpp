@@ -1,4 +1,4 @@
-// Sectors from the disc to the guest: when they arrive, what is in them, and what happens if the guest is slow.
+// Tests how sectors get from the disc to the guest: when they arrive, what they contain, and what happens if the guest is slow.
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "tests/cdrom_rig.h"
 
@@ -98,7 +98,7 @@ TEST_F(CdromReading, ContinuesUntilANewLocationOrAPause) {
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
     acknowledge();
-    send(READ); // changes nothing
+    send(READ); // a second READ changes nothing
     acknowledge();
     EXPECT_EQ(wait_for(DATA_READY), 225792u);
     EXPECT_EQ(take_sector(), sector(1));
@@ -119,7 +119,7 @@ TEST_F(CdromReading, ReportsTheLatestSectorToASlowGuest) {
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
     psx_advance_cycles(3 * 225792 + 1000);
-    EXPECT_EQ(take_sector(), sector(0)); // the one that the interrupt announced
+    EXPECT_EQ(take_sector(), sector(0)); // the sector that the interrupt announced
     acknowledge();
     EXPECT_EQ(wait_for(DATA_READY), 500u);
     EXPECT_EQ(take_sector(), sector(3));
@@ -161,7 +161,7 @@ TEST_F(CdromReading, FillsATransferThatIsLongerThanASector) {
     power_on(image);
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
-    Bytes three = take_sector(3 * 2048); // unacknowledged, so that no interrupt is raised in between
+    Bytes three = take_sector(3 * 2048); // without an acknowledgment, no interrupt is raised in between
     EXPECT_TRUE(std::equal(three.begin(), three.end(), content.begin()));
     acknowledge();
     EXPECT_EQ(wait_for(DATA_READY), 225792u - 511);
@@ -224,7 +224,7 @@ TEST_F(CdromReading, ContinuesOnceAMissingImageIsBack) {
     g_cdrom_wait_for_file = nullptr; // nothing waits for the file to come back
     Said said;
     do said = listen();
-    while (said.kind == DATA_READY); // sectors that were unpacked before the file was lost
+    while (said.kind == DATA_READY); // skips sectors that were unpacked before the file was lost
     EXPECT_EQ(said.kind, FAILED);
     EXPECT_EQ(said.answer, (Bytes{0x07, 0x04}));
 }
@@ -255,12 +255,12 @@ TEST_F(CdromReading, ReadsWarmRoutesFaster) {
         acknowledge();
         return cycles;
     };
-    EXPECT_EQ(first_sector(60), 451584u); // not on the route yet, which begins at 50
+    EXPECT_EQ(first_sector(60), 451584u); // the route begins at 50, so this sector isn't on it yet
     EXPECT_EQ(first_sector(50), 451584u);
     EXPECT_EQ(first_sector(60), 8820u);
     EXPECT_EQ(first_sector(70), 8820u);
     wait_for(DATA_READY);
-    psx_advance_cycles(3000000); // on a route the drive waits for the guest, however long that takes
+    psx_advance_cycles(3000000); // on a route, the drive waits for the guest, however long that takes
     EXPECT_EQ(cdrom_get_delivered_lba(), 71);
     acknowledge();
     EXPECT_EQ(first_sector(80), 451584u);

@@ -1,4 +1,4 @@
-// Drives the CD-ROM drive as a game would: registers, interrupts, guest time. Discs are made on the spot.
+// Helpers for tests that use the CD-ROM drive as a game would: with registers, interrupts and guest time.
 #pragma once
 
 #include "runtime/core/cycles.h"
@@ -65,12 +65,13 @@ inline void send(u8 command, const Bytes& parameters = {}) {
     set(0, 1, command);
 }
 
-// Lets guest time pass, from one device event to the next, until the condition holds. Returns the cycles it took.
+// Lets guest time pass until the condition holds, from one device event to the next. Returns the number of cycles that passed.
 template <typename Condition> u64 wait(Condition condition) {
     enum { PATIENCE = 200000000 };
     const u64 start = psx_cycle_count;
     while (!condition()) {
-        psx_advance_cycles(0); // after an access to their registers, the devices compute their next event again
+        // After an access to their registers, the devices compute their next event again.
+        psx_advance_cycles(0);
         const u64 event = g_psx_next_device_event;
         psx_advance_cycles(event > psx_cycle_count ? u32(event - psx_cycle_count) : 1);
         if (psx_cycle_count - start > PATIENCE) return ~0ull;
@@ -81,7 +82,7 @@ inline u64 wait_for(Kind kind) {
     return wait([kind] { return flag() == kind; });
 }
 
-// The drive's next answer, and the cycles until its interrupt.
+// An answer from the drive, and the number of cycles until its interrupt.
 struct Said {
     int kind;
     Bytes answer;
@@ -112,7 +113,7 @@ inline Bytes disc_time(u32 lba) {
     return {bcd(lba / 4500), bcd(lba / 75 % 60), bcd(lba % 75)};
 }
 
-// A machine with the disc, or with an empty drive.
+// Starts a machine with the disc, or with an empty drive if there is no image.
 inline void power_on(const std::string& image = "") {
     ::power_on();
     cdrom_init(image.c_str());

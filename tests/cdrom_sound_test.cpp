@@ -1,4 +1,5 @@
-// What the drive plays: sound interleaved with data sectors, and audio tracks. Measured at the sound chip's output.
+// Tests the sound that the drive plays, measured at the sound chip's output. It comes from audio tracks, or is interleaved with
+// data sectors.
 #include "common/bytes.h"
 #include "tests/cdrom_rig.h"
 #include "tests/spu_rig.h"
@@ -23,7 +24,7 @@ Sound tone(double left, double right, u32 rate, double seconds) {
     return sound;
 }
 
-// One second of one side, from a quarter of a second after the sound began.
+// Returns one second of sound from one side. It begins a quarter of a second after the first sound.
 std::vector<double> second_of(int side) {
     size_t begin = 0;
     while (begin < s_heard.size() && !s_heard[begin]) begin++;
@@ -33,7 +34,7 @@ std::vector<double> second_of(int side) {
     return samples;
 }
 
-// Expects the tone at its original level, and almost nothing else: no gaps, no crackling.
+// Expects the tone at its original level, without gaps or crackling.
 void expect_tone(int side, double hertz, double level = 16000) {
     const std::vector<double> samples = second_of(side);
     ASSERT_EQ(samples.size(), 44100u);
@@ -74,7 +75,7 @@ struct CdromSound : testing::Test {
         ask(READ);
         EXPECT_EQ(listen().kind, DATA_END);
         EXPECT_FALSE(cdrom_data_read_active());
-        psx_advance_cycles(8000000); // until the sound chip has played the rest
+        psx_advance_cycles(8000000); // lets the sound chip play the rest
         spu_catch_up();
     }
 };
@@ -120,7 +121,8 @@ TEST_F(CdromSound, FollowsFilterVolumeAndMute) {
 }
 
 struct AudioTracks : CdromSound {
-    const Disc disc = small_disc(); // data, then audio tracks of 51 and 37 sectors of noise, each after 150 of silence
+    // A data track, and two audio tracks with 51 and 37 sectors of noise. Each of them begins with 150 sectors of silence.
+    const Disc disc = small_disc();
     const u32 second = disc.tracks[0].count + 150, third = second + 51 + 150, end = third + 37;
     AudioTracks() {
         write_cue(disc, image);
@@ -131,7 +133,7 @@ struct AudioTracks : CdromSound {
 TEST_F(AudioTracks, ArePlayedUnchanged) {
     ask(PLAY, {2});
     EXPECT_EQ(ask(GET_TRACK_LOCATION)[0], 2);
-    EXPECT_EQ(listen().kind, DATA_END); // at the end of the disc, so the third track was played, too
+    EXPECT_EQ(listen().kind, DATA_END); // the disc has ended, so the third track was played, too
     psx_advance_cycles(1000000);
     spu_catch_up();
     u8 sector[2352];

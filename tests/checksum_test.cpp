@@ -33,7 +33,7 @@ TEST(Checksum, CrcMatchesZlibHoweverTheDataIsSplit) {
 
 TEST(Checksum, Sha256IsCorrectHoweverTheDataIsSplit) {
     const struct {
-        size_t length; // of the text, which repeats the letter a
+        size_t length; // length of the text, which repeats the letter a
         const char* digest;
     } cases[] = {
         {0, "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"},

@@ -1,4 +1,4 @@
-// How the launcher builds a program for the player's own disc, with a small project and a fake generator.
+// Tests how the launcher builds a program for the player's own disc. The project is small, and its generator is a fake.
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
@@ -53,7 +53,7 @@ struct Project {
         psxtovel_codegen_host_apply(&info, &CONFIG);
         return info;
     }
-    // Calls one of the launcher's build steps, and returns the path of the file that it made, or the error message.
+    // Calls one of the launcher's build steps. Returns the path of the file that it made, or the error message.
     std::string make(LauncherMakeFn what) {
         char out[512] = "", message[512] = "";
         auto tell = [](void* user, float, const char* text) { ((Project*)user)->told += std::string(text ? text : "") + "\n"; };
@@ -113,7 +113,7 @@ TEST(CodegenHost, RunsTheGenerator) {
     EXPECT_EQ(project.make(info.prepare_disc_with_progress).find("This game is running from a temporary folder"), 0u);
 }
 
-// The fake generator writes down its arguments, and the fake game prints its own. Special characters in paths must survive.
+// The fake generator records its arguments, and the fake game prints its own. Special characters must arrive unchanged.
 TEST(CodegenHost, BuildScriptAcceptsSpecialCharactersInPaths) {
     Project project;
     setenv("TEST_BUILD", (project.root / "it's $(touch owned) \"%").c_str(), 1);
@@ -138,7 +138,7 @@ TEST(CodegenHost, BuildScriptAcceptsSpecialCharactersInPaths) {
     EXPECT_EQ(process_run(start, 60000).exit_code, 1);
 }
 
-// Runs the real install command, on a project whose program is only a text file.
+// Runs the real install command for a project whose program is only a text file.
 struct Builds {
     Project project;
     fs::path home = project.root / "home/psxtovel";
@@ -169,7 +169,7 @@ struct Builds {
                       "${CMAKE_CURRENT_LIST_DIR}/bin/psxtovel)\n");
         fs::last_write_time(project.root / file, fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
     }
-    // Returns the installed program's path, or "" if that failed.
+    // Installs the program. Returns its path, or "" on failure.
     fs::path install(const fs::path& asking) const {
         ProcessStart start;
         start.arguments = {"python3", PSXTOVEL_CLI, "install", "--project-root", project.root, "--old-program", asking};
@@ -182,7 +182,7 @@ struct Builds {
 TEST(NewProgram, ReplacesTheOldOneAndKeepsThePlayersFiles) {
     const Builds builds;
     const fs::path program = builds.home / "psxtovel";
-    // The build's own files stay where they are.
+    // The files of the build itself stay where they are.
     EXPECT_EQ(builds.install(builds.project.root / "build/bin"), program);
     EXPECT_EQ(read_all(program), "the player's");
     EXPECT_EQ(read_all(builds.home / "card1.mcd"), "first card");
@@ -211,7 +211,7 @@ TEST(NewProgram, ReplacesTheOldOneAndKeepsThePlayersFiles) {
     const auto files = fs::directory_iterator(builds.home);
     EXPECT_EQ(std::distance(begin(files), end(files)), 5);
 
-    // A build folder still works after the whole project was moved.
+    // A build folder still works after the whole project has been moved.
     builds.project.write("build-release/CMakeCache.txt", "CMAKE_CACHEFILE_DIR:INTERNAL=/elsewhere/build-release\n");
     builds.project.write("home/psxtovel/mods/bundled/old/1.0.0/manifest.toml", "of an earlier program");
     builds.project.write("home/psxtovel/mods/installed/mine/1.0.0/manifest.toml", "the player's");
@@ -219,7 +219,7 @@ TEST(NewProgram, ReplacesTheOldOneAndKeepsThePlayersFiles) {
     EXPECT_FALSE(fs::exists(builds.home / "mods/bundled/old"));
     EXPECT_TRUE(fs::exists(builds.home / "mods/installed/mine/1.0.0/manifest.toml"));
 
-    // If one file can't be installed, the old program stays, and so does its game.cfg.
+    // If one of the files can't be installed, the old program stays, together with its game.cfg.
     builds.project.write("runtime/main.cpp", "changed again");
     builds.build("build", "the built-in game once more", 0);
     builds.project.write("build/cmake_install.cmake",
@@ -232,7 +232,7 @@ TEST(NewProgram, ReplacesTheOldOneAndKeepsThePlayersFiles) {
     EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
 }
 
-// A cache folder that also holds files of the player's own: only our packs may be deleted.
+// A cache folder that also has files of the player's own. Only our packs may be deleted.
 struct ToolsCache {
     Project project;
     fs::path folder = project.root / "vantorr";
@@ -262,13 +262,13 @@ struct ToolsCache {
 TEST(BuildTools, AreSetAsideIfTheyDontWork) {
     const ToolsCache cache;
     cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 1\n");
-    EXPECT_TRUE(host_toolchain_is_ready()); // the system's tools are used
+    EXPECT_TRUE(host_toolchain_is_ready()); // the system's tools are used instead
     EXPECT_NE(host_toolchain_repair_note(), nullptr);
     EXPECT_TRUE(fs::exists(cache.folder / "1.0.20.broken"));
     cache.expect_own();
 }
 
-// Some terminals start programs in an environment of their own.
+// Some terminals start programs with a different environment.
 TEST(BuildTools, AreUsedInEveryTerminal) {
     ToolsCache cache;
     cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 0\n");
@@ -293,7 +293,7 @@ TEST(BuildTools, ReplaceOnlyOlderPacks) {
                                                   nullptr, nullptr),
               1)
         << message;
-    EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // 1.0.21 is taken: the player has a folder of that name
+    EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // the player already has a folder named 1.0.21
     EXPECT_FALSE(fs::exists(cache.folder / "1.0.20"));
     cache.expect_own();
 }

@@ -1,5 +1,7 @@
-// Features that work alone must also work together: one moment on the title's river, with each renderer, in 4:3 and in
-// widescreen, and with enhancements that players turn on. Needs a display; without one, a virtual one is started.
+// Tests that features which work alone also work together. All tests show the same moment on the title's river: with each
+// renderer, in 4:3 and in widescreen, and with enhancements that players turn on.
+//
+// Needs a display. If there is none, a virtual one is started.
 #include "runtime/frame/frame.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/precise.h"
@@ -21,7 +23,7 @@ namespace {
 
 enum Addition { NOTHING, STEADY_GEOMETRY, XBR, GENERATED };
 
-// Mean colors of 16-pixel squares, so that slightly shifted edges don't matter.
+// The mean colors of squares of 16 pixels. With these, slightly shifted edges don't matter.
 using Mosaic = std::vector<int>;
 
 constexpr int SQUARE = 16, WINDOW_HEIGHT = 480;
@@ -41,7 +43,7 @@ Mosaic read_mosaic(const std::string& path) {
     return mosaic;
 }
 
-// Returns how many values in 1000 differ by more than `apart`.
+// Returns how many values out of 1000 differ by more than `apart`.
 int differing(const Mosaic& a, const Mosaic& b, int apart) {
     if (a.empty() || a.size() != b.size()) return 1000;
     int count = 0;
@@ -66,7 +68,7 @@ protected:
         describe_screen(start);
     }
 
-    // Captures the window some frames after the state was loaded.
+    // Loads the state, and captures the window some frames later.
     static Mosaic shoot(int renderer, Addition addition) {
         const bool wide = GetParam();
         g_video_aspect_num = wide ? 21 : 4;
@@ -119,7 +121,7 @@ protected:
 };
 
 TEST_P(River, LooksTheSameWithEveryRenderer) {
-    // One renderer rounds where another truncates, and layers of translucent water add that up.
+    // Some renderers round where others truncate. Translucent water has many layers, which add up these differences.
     const Mosaic software = shoot(GR_SOFTWARE, NOTHING), opengl = shoot(GR_OPENGL, NOTHING);
     EXPECT_LE(differing(software, opengl, 48), 5);
     EXPECT_LE(differing(software, shoot(GR_VULKAN, NOTHING), 48), 5);
@@ -127,7 +129,7 @@ TEST_P(River, LooksTheSameWithEveryRenderer) {
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // the filter does nothing at this scale
     const Mosaic steady = shoot(GR_OPENGL, STEADY_GEOMETRY);
     EXPECT_LE(differing(opengl, steady, 48), 1);
-    EXPECT_GE(differing(opengl, steady, 8), 24);                       // with affine textures, only half as many differ
+    EXPECT_GE(differing(opengl, steady, 8), 24);                       // with affine textures, only half as many values differ
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // a generated picture shows a slightly earlier moment
 }
 

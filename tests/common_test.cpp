@@ -121,7 +121,7 @@ TEST(Json, RequestNumbers) {
         {R"({"n":false})", 77, 0},
         {R"({"n":)", 77, 77},
         {R"({"m":1})", 77, 77},
-        {R"({"text":"n","n":3})", 77, 77}, // only the first "n" is looked at, even if it is a value
+        {R"({"text":"n","n":3})", 77, 77}, // only the first "n" is checked, even though it is a value
     };
     for (const auto& c : cases) {
         EXPECT_EQ(json_get_int(c.request, "n", 77), c.number) << c.request;
@@ -177,7 +177,7 @@ TEST(Json, TextLeavesOutWhatDoesntFit) {
     EXPECT_EQ(json.length(), before);
     EXPECT_EQ(strlen(buffer), before);
     EXPECT_TRUE(json.truncated());
-    json.raw("}"); // shorter text that still fits is added
+    json.raw("}"); // a shorter text that still fits is added
     EXPECT_EQ(buffer[before], '}');
 }
 
@@ -285,7 +285,7 @@ TEST(Text, ChangesAsciiLettersOnly) {
 
 TEST(Text, ConvertsNamesFromOtherSystemsToUtf8) {
     EXPECT_EQ(as_utf8("caf\xE9 — \xFF\xC3"), "café — ÿÃ");
-    EXPECT_EQ(as_utf8("🐟 \xF0\x9F"), "🐟 ð\xC2\x9F"); // cut short
+    EXPECT_EQ(as_utf8("🐟 \xF0\x9F"), "🐟 ð\xC2\x9F"); // the last character is incomplete
 }
 
 TEST(Toml, RefusesInputThatWouldCrashTheParser) {

@@ -1,4 +1,5 @@
-// game.toml and related files: what is read, and which message the first mistake gives, in terms that authors of titles know.
+// Tests game.toml and related files: what is read from them, and which message describes the first mistake. The messages use
+// terms that authors of titles know.
 #include "common/bytes.h"
 #include "config/bios_profile.h"
 #include "config/game_config.h"
@@ -13,7 +14,7 @@ using namespace PSXTovelV4;
 
 namespace {
 
-// A complete description. Text appended to it is still in the table [toveliler].
+// BASE is a short but complete description. Text that is appended to it belongs to the table [toveliler].
 const std::string GAME = "[game]\nname = 'T'\nexe = 'GAME.EXE'\nload_address = '80010000'\ntext_size = '1000'\n";
 const std::string BASE = GAME + "[toveliler]\nseeds = 'seeds.txt'\n";
 
@@ -68,7 +69,7 @@ TEST(ConfigValues, ProjectRootAndStem) {
     EXPECT_EQ(find_named_file(top.path / "a/b/game.toml", "game.cue"), beside);
     top.write("b/.git", "");
     std::filesystem::create_directory_symlink("a/b", top.path / "link");
-    const std::filesystem::path through_link = top.path / "link/../b/game.toml"; // a/b/game.toml, and not b/game.toml
+    const std::filesystem::path through_link = top.path / "link/../b/game.toml"; // leads to a/b/game.toml, not to b/game.toml
     EXPECT_TRUE(std::filesystem::exists(find_named_file(through_link, "game.cue")));
     top.write("other/.git", "");
     EXPECT_EQ(find_project_root(top.path / "other/../a/b/game.toml"), top.path);
@@ -483,7 +484,7 @@ TEST(CodegenHash, DependsOnlyOnWhatChangesTheCode) {
     EXPECT_EQ(hash(edges), hash(edges + "clip_edge_width = 320"));
 }
 
-// The values are fixed, so that cached code can be shared.
+// Cached code can only be shared if the values are the same everywhere, so they are fixed here.
 TEST(CodegenHash, IsTheSameEverywhere) {
     const Project project;
     EXPECT_EQ(overlay_codegen_config_hash(project.read(BASE)), 0x4032A041u);

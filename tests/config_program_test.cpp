@@ -1,4 +1,4 @@
-// What the program makes of the files beside it: game.toml and settings.toml.
+// Tests how the program uses the files beside it, game.toml and settings.toml.
 #include "common/bytes.h"
 #include "tests/program_rig.h"
 
@@ -61,7 +61,8 @@ TEST(ProgramConfig, ThePlayersSettingsOverrideTheTitles) {
 
 TEST(ProgramConfig, TheTitlesPatchesReplaceInstructions) {
     const Installed program;
-    const auto says_hello = [&](const std::string& expected) { // unless its first instruction is replaced by jr ra
+    // Returns whether the guest still prints its text. It doesn't if the patch replaces its first instruction with jr ra.
+    const auto says_hello = [&](const std::string& expected) {
         program.describe("patch = [{id = 'ends', address = '80010000', expected = '" + expected +
                          "', replacement = '3E00008'}]");
         return program.run().output.find("hello, world") != std::string::npos;
@@ -101,7 +102,7 @@ TEST(ProgramConfig, AnInvalidGameTomlEndsTheProgram) {
     expect_lines(result, {"failed to load --game none.toml: game config not found: "});
 }
 
-// Players pass descriptions around, and downloads share one folder: only the program's own description may run commands.
+// Players share descriptions, and downloads are all in one folder, so only the program's own description may run commands.
 TEST(ProgramConfig, GameTomlFromElsewhereCantRunCommands) {
     const Installed program;
     const fs::path top = program.folder.path, own = top / "program";

@@ -1,4 +1,4 @@
-// settings.toml: forgiving when it is read, always in the same form when it is written.
+// Tests settings.toml. Many forms are accepted when the file is read, but it is always written in the same form.
 #include "config/user_settings.h"
 #include "tests/disc_rig.h"
 
@@ -21,7 +21,7 @@ struct Settings : testing::Test {
         EXPECT_TRUE(save_user_settings(file, settings));
         return read_all(file);
     }
-    // Reads one line of a table, and returns how it is written back.
+    // Reads one line of a table. Returns the line that is written back for it.
     std::string again(const std::string& table, const std::string& line) {
         std::string text = written(read('[' + table + "]\n" + line + '\n'));
         text.erase(0, HEAD.size());
@@ -60,7 +60,8 @@ TEST_F(Settings, ChangesAreSavedOrTheFailureIsReported) {
 }
 
 struct Line {
-    const char *table, *line, *again; // `again`: as it is written back; "" if the line is dropped
+    // `again` is the line that is written back, or "" if the line is dropped.
+    const char *table, *line, *again;
 };
 
 TEST_F(Settings, ValuesAreCheckedAndNormalized) {
@@ -92,7 +93,7 @@ TEST_F(Settings, ValuesAreCheckedAndNormalized) {
         {"controller", "p2_analog = false", "\n[controller]\np2_mode   = \"digital\"\n"},
         {"controller", "p2_analog = false\np2_mode = 'analog'", "\n[controller]\np2_mode   = \"analog\"\n"},
         {"controller", "p3_mode = 'HYBRID'", "\n[controller]\np3_mode   = \"analog\"\n"},
-        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // no other player's deadzone is written
+        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // other players' deadzones aren't written
         {"kadenzo_timing", "mode = 'Easy'\nextra_early = 61", "\n[kadenzo_timing]\nmode = \"easy\"\n"},
         {"kadenzo_timing", "mode = 'hard'", ""},
     };

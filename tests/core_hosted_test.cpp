@@ -1,5 +1,5 @@
-// Host code that replaces guest code: overridden functions, the kernel's event calls, calls whose results are cached, and hooks
-// at single instructions.
+// Tests host code that replaces guest code: overridden functions, the kernel's event calls, calls whose results are cached, and
+// hooks at single instructions.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -18,7 +18,7 @@
 namespace {
 using namespace mips;
 
-// Placed so that they don't evict each other from the instruction cache.
+// These addresses use different lines of the instruction cache, so that they don't evict each other.
 enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011100, DATA = 0x80020000, STACK = 0x801FFF00 };
 
 constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | 33; }
@@ -39,7 +39,7 @@ int answer_42(CPUState* ctx) {
     return 1;
 }
 
-// Counts its calls in s0, lets the guest's function run, and doubles what it returns.
+// Counts its calls in s0, lets the guest's own function run, and doubles the result.
 int double_original(CPUState* ctx) {
     ctx->gpr[S0]++;
     func_override_call_original(ctx);
@@ -48,7 +48,7 @@ int double_original(CPUState* ctx) {
 }
 
 TEST_F(Hosted, OverridesReplaceWholeFunctionsOrDecline) {
-    // the guest's function: a0 ? 1 + itself(a0 - 1) : 5
+    // The guest's function calls itself: f(a0) is 1 + f(a0 - 1), and f(0) is 5.
     place(FUNCTION, {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
                      addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
@@ -91,7 +91,8 @@ TEST_F(Hosted, OverridesRunOncePerCallEvenIfTheFunctionStartsWithALoop) {
     EXPECT_EQ(cpu->gpr[S0], 1u);
 }
 
-// A state that is saved meanwhile couldn't be continued: the rest of the host function would be missing.
+// States aren't saved while a host function calls the guest. They couldn't be continued, because the rest of the host function
+// would be missing.
 TEST_F(Hosted, StatesWaitForOverridesThatCallTheGuest) {
     static int s_polls;
     psx_poll_add([](CPUState*, u32) { s_polls++; });
@@ -165,7 +166,7 @@ TEST_F(KernelCalls, EventsWorkAsInTheGuestsKernel) {
     EXPECT_EQ(call(TEST, marks), 0u); // not enabled yet
     call(ENABLE, marks);
     call(ENABLE, calls);
-    call(DELIVER, 0xF2000003, 4); // not the event that was opened
+    call(DELIVER, 0xF2000003, 4); // a different event
     EXPECT_EQ(call(TEST, marks), 0u);
     call(DELIVER, 0xF2000003, 2);
     EXPECT_EQ(cpu->gpr[S0], 1u);
@@ -191,7 +192,7 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 
 TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
-    // stores the sum of four words after them
+    // The guest's function stores the sum of four words behind them.
     place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1), bne(A0, T0, -4),
                      NOP, sw(V0, 0, A0), jr(RA), NOP});
     place(MAIN, {lui(A0, DATA >> 16), jal(FUNCTION), NOP, jr(ZERO), NOP});
@@ -202,7 +203,7 @@ TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     const struct {
         const char* what;
         u32 last_word, replays;
-        bool starts_anew = false; // after a restart, only the cache's files are left
+        bool starts_anew = false; // only the files of the cache are left, as after a restart
     } calls[] = {
         {"first", 4, 0}, {"same again", 4, 1}, {"other data", 5, 1}, {"known data", 4, 2}, {"after a restart", 5, 3, true}};
     u64 cycles[std::size(calls)];
@@ -282,11 +283,11 @@ TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
     drive::acknowledge();
     EXPECT_LT(cycles_of_call(), 100u); // the caller isn't registered yet
     psx_vsync_query_hle_add_event_horizon_site(FROM_MENU);
-    EXPECT_LT(cycles_of_call(), 100u); // the pointers don't match: it may be another function
+    EXPECT_LT(cycles_of_call(), 100u); // the pointers don't match, so it may be another function
     place(DATA, {0x1F801814, 0xBF801110});
     i_stat = 0;
     EXPECT_GT(cycles_of_call(), 1000u);
-    EXPECT_EQ(i_stat & 1, 1u); // the call returned right at the next vertical blank
+    EXPECT_EQ(i_stat & 1, 1u); // the call has returned right at the next vertical blank
     EXPECT_EQ(interrupts_get_cycles_since_vblank() / 100, 0u);
     psx_vsync_query_hle_configure({});
 }

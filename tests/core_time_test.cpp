@@ -1,4 +1,4 @@
-// Guest time: what instructions and loads cost, the instruction cache, timers, and device events at their cycle.
+// Tests guest time: the cost of instructions and loads, the instruction cache, timers, and device events at their exact cycle.
 #include "common/bytes.h"
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycle_windows.h"
@@ -81,7 +81,7 @@ TEST_F(CoreTime, LoadTimesDependOnTheAddress) {
     const struct {
         const char* what;
         u32 address;
-        u32 word, half, byte, lwc2; // cycles, if the previous instruction isn't a load
+        u32 word, half, byte, lwc2; // cycles if the previous instruction isn't a load
     } cases[] = {
         {"main RAM", 0x80010000, 7, 7, 7, 6},   {"scratchpad", 0x1F800000, 0, 0, 0, 0},
         {"BIOS ROM", 0xBFC00000, 4, 4, 4, 3},   {"SPU", 0x1F801C00, 40, 20, 20, 39},
@@ -157,12 +157,12 @@ TEST_F(CoreTime, InstructionCacheMissesTakeTime) {
         EXPECT_EQ(passed(), f.cycles) << f.what;
     }
 
-    // Flushes a line as the kernel does: by a store with the cache isolated and the tag test on.
+    // Flushes a line as the kernel does, with a store while the cache is isolated and the tag test is on.
     psx_icache_isc_store(0x804, 0x00010000, 0);
     begin();
     psx_icache_fetch(cpu, 0x00010004);
     EXPECT_EQ(passed(), 6u);
-    psx_icache_isc_store(0, 0x00010000, 0); // cache switched off: nothing happens
+    psx_icache_isc_store(0, 0x00010000, 0); // has no effect, because the cache is off
     begin();
     psx_icache_fetch(cpu, 0x00010004);
     EXPECT_EQ(passed(), 0u);
@@ -199,7 +199,7 @@ TEST_F(CoreTime, AFasterProcessorKeepsFractionsOfCycles) {
     psx_cyc_charge(3);
     EXPECT_EQ(passed(), 251u);
 
-    // A gate in guest RAM switches the scale off until a vertical blank finds the expected value there.
+    // A gate in guest RAM turns the scale off until a vertical blank finds the expected value there.
     EXPECT_TRUE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 2, 0xFFFF00FF, 0x1234));
     EXPECT_EQ(psx_guest_cycle_scale(), 1u);
     psx_host_write_half(0x80020000, 0x5634);
@@ -260,7 +260,7 @@ TEST_F(CoreTime, DevicesStopWhileTimeIsFrozen) {
     psx_cycle_freeze_end(&save);
     EXPECT_EQ(psx_cycle_count, 1000u);
 
-    // A host call that takes longer than allowed is charged after all.
+    // If a host call takes longer than allowed, its time is charged after all.
     ASSERT_TRUE(psx_cycle_uncharged_begin(&save, 5000));
     psx_cyc_charge(4000);
     EXPECT_EQ(psx_cycle_uncharged_counted(), 4000u);
@@ -288,7 +288,7 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeSelects) {
     };
     for (const auto& c : cases) {
         psx_write_word(MODE + EACH * c.timer, c.mode);
-        for (u32 left = c.cycles; left;) { // in uneven steps: the timer has to keep the remainder
+        for (u32 left = c.cycles; left;) { // the steps are uneven, so that the timer has to keep the remainder
             u32 step = left < 1000 ? 1 : 999;
             psx_cyc_charge(step);
             psx_devices_service_to_now();

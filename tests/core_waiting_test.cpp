@@ -1,5 +1,5 @@
-// Most guests spend most of their time waiting for a device. However the runtime shortens that, they end at the same cycle with
-// the same values.
+// Tests guests that wait for a device, as most guests do most of the time. The runtime can shorten the wait in several ways,
+// but the guest must always end at the same cycle with the same values.
 #include "runtime/core/cycles.h"
 #include "runtime/core/idle_skip.h"
 #include "tests/guest_rig.h"
@@ -28,16 +28,16 @@ struct End {
     bool operator==(const End& other) const { return cycle == other.cycle && seen == other.seen; }
 };
 
-// Runs the guest with the address of the device registers in t0, and the number of waits in s0.
+// Runs the guest's code. t0 has the address of the device registers, and s0 the number of waits.
 End run(const Way& way, const std::vector<u32>& code) {
     way.skip ? setenv("PSX_IDLE_SKIP", way.skip, 1) : unsetenv("PSX_IDLE_SKIP");
     setenv("PSX_EVENT_STEP_CONSERVATIVE", way.single_steps, 1);
     CPUState* cpu = power_on();
     u32 at = MAIN;
     for (u32 word : code) at = place(at, {word});
-    // a function that some of the loops call: reads the interrupt status, and saves its return address though it needn't
+    // Some of the loops call this function. It reads the interrupt status, and needlessly saves its return address.
     place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
-    psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
+    psx_write_word(0x1F801128, 1200); // timer 2 raises an interrupt every 9,600 cycles
     psx_write_word(0x1F801124, 0x258);
     cpu->gpr[T0] = 0x1F801000;
     cpu->gpr[SP] = 0x801FFF00;
@@ -50,7 +50,7 @@ End run(const Way& way, const std::vector<u32>& code) {
 
 TEST(Waiting, EndsAtTheSameCycleEvenIfItIsSkipped) {
     enum : u32 { TIMER2 = 1 << 6 };
-    // After each wait: mixes two timers into s1, acknowledges the interrupt, and counts the wait.
+    // The code that follows each wait. It mixes two timers into s1, acknowledges the interrupt, and counts the wait.
     const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
                                    addu(S1, S1, T2),  addiu(T1, ZERO, ~TIMER2), sw(T1, 0x70, T0), addiu(S0, S0, -1)};
     const struct {

@@ -1,4 +1,4 @@
-// The report that every run leaves about how it ended.
+// Tests the report that every run leaves about how it ended.
 #include "platform/clock.h"
 #include "runtime/core/traps.h"
 #include "runtime/reports/crash_report.h"
@@ -21,10 +21,11 @@ void interrupt_twice() {
     raise(SIGTERM);
     const bool heard = psx_exit_requested();
     raise(SIGINT);
-    exit(heard && alarm(0) == 0 ? 0 : 1); // no alarm is set: shutting down may take as long as it needs
+    exit(heard && alarm(0) == 0 ? 0 : 1); // no alarm is set, so shutting down may take as long as it needs
 }
 
-void end_slowly() { // the player closed the window, and now the desktop ends the session
+// The player has closed the window, and now the desktop ends the session.
+void end_slowly() {
     psx_exit_begins();
     raise(SIGTERM);
     exit(alarm(0) == 0 ? 0 : 1);

@@ -1,5 +1,6 @@
-// Reports that a crashing process writes about itself, and safe access to stacks and memory that may be invalid.
-// On an emulated processor, these tests need a full virtual machine: qemu-user lacks process_vm_readv.
+// Tests the reports that a crashing process writes about itself, and safe access to stacks and memory that may be invalid.
+//
+// On an emulated processor, these tests need a full virtual machine, because qemu-user lacks process_vm_readv.
 #include "platform/crash_signals.h"
 #include "platform/fibers.h"
 #include "platform/native_stack.h"
@@ -68,7 +69,7 @@ TEST(CrashSignals, ReportThenDieOfTheSignal) {
         {write_badly, SIGSEGV, "signal 11 write at 0x10, stack known, code ours, walk done"},
         {read_badly, SIGSEGV, "signal 11 read at 0x10, stack known, code ours, walk done"},
         {jump_badly, SIGSEGV, "signal 11 execute at 0x10, stack known, code elsewhere, walk done"},
-#ifndef __aarch64__ // where dividing by zero gives 0
+#ifndef __aarch64__ // ARM returns 0 for a division by zero
         {divide_badly, SIGFPE, "signal 8 none at .*, stack known, code ours"},
 #endif
         {illegal_instruction, SIGILL, "signal 4 none at .*, stack known, code ours"},
@@ -98,7 +99,7 @@ TEST(NativeStack, InvalidMemoryIsReadAsFarAsPossible) {
 std::atomic<int> s_worker;
 std::atomic<bool> s_done;
 
-// Runs on a fiber, as guest threads do.
+// Runs until the test is done, on a fiber like the guest's threads.
 void spin(void* home) {
     s_worker = current_thread_id();
     while (!s_done) {

@@ -21,7 +21,8 @@ from debug_client import Client, Refused  # noqa: E402
 RELEASED, CROSS, START = 0xFFFF, 0xBFFF, 0xFFF7
 PROGRAM = "guest/test_watched.exe"
 
-# All commands that tools may send: those that are answered without fields, and those that need fields, a window or a disc.
+# All commands that tools may send. The first list has those that are answered without fields. The second has those that need
+# fields, a window or a disc.
 ANSWERED = """
 a0_history accurate_blending audio_events audio_stats autocompile_run autocompile_status batch_sites bios_info
 bioscall_dump bloom c0_history call_focus_dump call_focus_reset call_focus_stats callret_watch capture_freeze
@@ -137,14 +138,14 @@ class DebugServer(unittest.TestCase):
     def setUp(self):
         self.guest.pause()
         self.addCleanup(self.guest.resume)
-        self.guest.step()  # to the end of a frame
+        self.guest.step()  # runs to the end of a frame
 
     # --- Looking ---
     def test_memory_reads_as_the_guest_would(self):
         guest, state = self.guest, self.guest.state
         words = guest.ask("mem_words", addr=hex(state), count=2)["words"]
         self.assertEqual([int(word, 16) for word in words], [guest.get(guest.FRAMES), guest.get(guest.PAD)])
-        for address in hex(state), f"{state:x}", state:  # text is hexadecimal, a number is a number
+        for address in hex(state), f"{state:x}", state:  # text is hexadecimal, and numbers are used as they are
             self.assertEqual(guest.ask("dump_ram", addr=address, len=4)["hex"], guest.read(state, 4).hex())
         self.assertEqual(len(guest.read(0x80000000, 1 << 30)), 2 << 20)
 
@@ -156,7 +157,7 @@ class DebugServer(unittest.TestCase):
 
     def test_vram_shows_what_was_drawn(self):
         self.guest.step(70)
-        frame = self.guest.get(self.guest.FRAMES) - 2  # the last one that is certain to be drawn
+        frame = self.guest.get(self.guest.FRAMES) - 2  # the last frame that has certainly been drawn
         red, green, blue = (frame * 0x040810 >> shift & 0xFF for shift in (0, 8, 16))
         pixel = self.guest.vram(frame % 64 * 16, 0, 1, 1)[0][0]
         self.assertEqual(pixel, red >> 3 | green >> 3 << 5 | blue >> 3 << 10)

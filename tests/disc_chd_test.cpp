@@ -29,7 +29,7 @@ static std::string number(u64 value, int bytes) {
 static const char* const TRACK_1 = "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:1 PREGAP:0 PGTYPE:MODE1 PGSUB:RW POSTGAP:0";
 static const char* const TRACK_2 = "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:6 PREGAP:2 PGTYPE:VAUDIO PGSUB:RW POSTGAP:0";
 
-// An image of 12 frames, put together byte by byte: none of our own writers was involved.
+// Returns an image with 12 frames. It is put together byte by byte, so that none of our own writers is involved.
 static std::string known_image() {
     const std::string header =
         from_hex("4D436F6D707248440000007C0000000563647A6C00000000000000000000000000000000000072C000000000000001A9"
@@ -56,7 +56,7 @@ TEST(Chd, ReadsAKnownImage) {
     EXPECT_TRUE(disc.TrackIsAudio(2));
 
     u8 sector[2352];
-    ASSERT_TRUE(disc.ReadRawSector(0, sector)); // its sync and parity aren't stored, but restored
+    ASSERT_TRUE(disc.ReadRawSector(0, sector)); // the reader restores the sync and parity, which aren't stored
     EXPECT_EQ(chd_crc16(sector, sizeof sector), 0xFBFB);
     ASSERT_TRUE(disc.ReadRawSector(3, sector));
     EXPECT_EQ(std::string(sector, sector + 4), "\x34\x12\xFE\xFF");
@@ -87,7 +87,7 @@ TEST(Chd, OurWriterGivesTheSameChecksums) {
     EXPECT_EQ(image.substr(124, 201), known.substr(124, 201));
 }
 
-// An uncompressed image with one frame to a hunk; each frame is filled with its number + 1.
+// Returns an uncompressed image with one frame per hunk. Each frame is filled with its number plus 1.
 static std::string plain_image(const std::vector<std::string>& tracks, u32 frames, const char* tag = "CHT2") {
     std::string metadata;
     for (size_t i = 0; i < tracks.size(); i++) {
@@ -107,7 +107,8 @@ TEST(Chd, TrackTables) {
     const std::string data = "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:5", gaps = " PGTYPE:AUDIO PGSUB:RW";
     const struct {
         std::string second;
-        u32 count, pregap, start; // sectors in all, and track 2's position; count 0: doesn't open
+        // The number of sectors, and the addresses of track 2's pregap and start. A disc with a count of 0 can't be opened.
+        u32 count, pregap, start;
     } cases[] = {
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 9, 5, 5},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:3" + gaps + " POSTGAP:2", 14, 5, 8},
@@ -115,7 +116,7 @@ TEST(Chd, TrackTables) {
         {"TRACK:3 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:RADIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:0 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
-        {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:5 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0}, // longer than the image
+        {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:5 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0}, // more frames than the image has
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:999999999" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4", 0, 0, 0},
         {"", 0, 0, 0},

@@ -71,7 +71,8 @@ TEST(CueSheet, FindsFilesNamedOnAnotherComputer) {
 
 TEST(CueSheet, FindsRenamedFiles) {
     const struct {
-        const char *sheet, *files, *existing; // the sheet, the files that it names, and the existing ones; separated by /
+        // The name of the sheet, the files that it names, and the files that exist. File names are separated by slashes.
+        const char *sheet, *files, *existing;
         bool usable;
     } cases[] = {{"New.cue", "Old.bin", "new.BIN", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New (Track 2).bin", true},

@@ -1,5 +1,5 @@
-// Thousands of damaged discs, the same in every run: each is rejected or read, and nothing crashes. With sanitizers this finds
-// what a plain run wouldn't notice.
+// Opens thousands of damaged discs, which are the same in every run. Each of them must either be rejected or be read without a
+// crash. Sanitizers also find errors that a plain run wouldn't notice.
 #include "runtime/disc/disc_identity.h"
 #include "tests/disc_rig.h"
 
@@ -11,7 +11,7 @@ struct Range {
     size_t begin, end;
 };
 
-// Changes a few bytes within the ranges where the format keeps its structure; now and then cuts the end off.
+// Changes a few bytes within the ranges, which contain the format's structure. Sometimes also cuts off the end.
 std::string damage(std::string image, const std::vector<Range>& ranges, std::mt19937& random) {
     for (u32 count = 1 + random() % 4; count > 0; count--) {
         const Range range = ranges[random() % ranges.size()];
@@ -52,7 +52,7 @@ TEST(DamagedDisc, FileSystems) {
     const TempFolder folder;
     write_iso(small_disc(), folder.path / "a.iso");
     const std::string image = read_all(folder.path / "a.iso");
-    // The parts of the volume descriptor that count, and the directories.
+    // These are the used part of the volume descriptor, and the directories.
     use_damaged("b.iso", image, {{32768, 32768 + 190}, {22 * 2048, 22 * 2048 + 300}, {23 * 2048, 23 * 2048 + 200}}, 2000);
 }
 

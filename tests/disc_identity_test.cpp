@@ -17,7 +17,7 @@ TEST(DiscPath, FindsTheImageToMount) {
                                     "FILE data.bin BINARY\nTRACK 02 MODE2/2352\nINDEX 01 00:00:00\n";
     const struct {
         const char* chosen;
-        const char *cue_name, *cue; // a sheet in the folder, beside data.bin and audio.bin
+        const char *cue_name, *cue; // a cue sheet in the folder that has data.bin and audio.bin
         const char *mount, *data;
         int flags;
         std::string note;
@@ -74,7 +74,8 @@ TEST(DiscIdentity, SerialFromBootFile) {
         {std::string("cdrom:ABCD_123.45\0ZZ", 20), "ABCD-12345"},
     };
     for (const auto& c : cases) {
-        const std::vector<u8> buffer(c.text.begin(), c.text.end()); // of exactly this size, for the sanitizer
+        // The buffer has exactly the size of the text, so that the sanitizer notices reads past its end.
+        const std::vector<u8> buffer(c.text.begin(), c.text.end());
         EXPECT_EQ(scan_boot_serial(buffer), c.serial) << c.text;
     }
     EXPECT_EQ(region_from_serial("slus"), "NTSC-U");
@@ -92,14 +93,15 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognized) {
     write_chd(disc, folder.path / "c.chd", {{"cdzl"}, 8});
     const std::string whole = read_all(folder.path / "a.bin"), cooked = read_all(folder.path / "b.iso");
     const u32 whole_crc = crc32_compute(whole.data(), whole.size());
-    Sha1 data_track; // as disc databases list it; the image also has the audio tracks
+    // Disc databases list the checksum of the data track alone, but the image also has the audio tracks.
+    Sha1 data_track;
     data_track.update(whole.data(), disc.tracks[0].count * 2352);
     const std::string data_sha1 = hex_text(data_track.finish());
     const struct {
         const char* name;
         u32 crc;
         int tracks;
-        bool full; // all tracks are there
+        bool full; // set if the image has all tracks
     } cases[] = {{"a.cue", whole_crc, 3, true},
                  {"a.bin", whole_crc, 3, true},
                  {"c.chd", whole_crc, 3, true},
@@ -125,7 +127,6 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognized) {
     }
 }
 
-// Incomplete copies.
 TEST(DiscIdentity, ReportsHowMuchIsMissing) {
     const TempFolder folder;
     Disc disc = small_disc(3 << 20);
@@ -164,7 +165,7 @@ TEST(DiscIdentity, ReportsMissingMusic) {
     std::string image = read_all(folder.path / "data.iso");
     EXPECT_EQ(identify_disc(folder.path / "data.iso").missing, "");
     const size_t name = image.find("NOISE.BIN;1"), attributes = name + 11 + 4; // in the directory
-    image[attributes] = 0x45;                                                  // a file that stands for an audio track
+    image[attributes] = 0x45; // marks the file as one that stands for an audio track
     EXPECT_NE(identify_disc(folder.write("track 1.iso", image)).missing, "");
 
     fs::resize_file(folder.path / "a.bin", u64(disc.TrackPregapLBA(2)) * 2352);
@@ -185,7 +186,7 @@ TEST(DiscIdentity, ExplainsWhyAFileIsntADisc) {
     EXPECT_EQ(lost.message, "The cue sheet \"lost.cue\" references files that are not next to it: \"gone.bin\".");
     write_chd(small_disc(), folder.path / "a.chd");
     std::string child = read_all(folder.path / "a.chd");
-    child[104] = 1; // its parent's checksum
+    child[104] = 1; // a checksum here means that the image needs a parent
     EXPECT_EQ(identify_disc(folder.write("child.chd", child)).message,
               "Could not open or decode the CHD disc image. It depends on a parent image. Convert it to a CHD without a "
               "parent.");

@@ -5,7 +5,7 @@
 
 using PS1::ISOReader;
 
-// `count` sectors whose bytes all have the sector's number, raw ones with their sync.
+// Returns `count` sectors, each filled with its number, starting at 1. Raw sectors also get their sync pattern.
 static std::string sectors(u32 count, u32 size, bool sync = true) {
     std::string image;
     for (u32 i = 0; i < count; i++) {
@@ -16,7 +16,7 @@ static std::string sectors(u32 count, u32 size, bool sync = true) {
     return image;
 }
 
-// The number that a sector was made with; 0 for a gap, -1 if there is no such sector.
+// Returns the number that a sector is filled with. Returns 0 for a gap, or -1 if there is no such sector.
 static int stamp(ISOReader& disc, u32 lba) {
     u8 sector[2048];
     return disc.ReadSector(lba, sector) ? sector[100] : -1;
@@ -31,7 +31,7 @@ TEST(DiscReader, OneDiscIsTheSameInEveryKindOfImage) {
     for (const char* codec : {"cdzl", "cdlz", "cdfl", "cdzs"})
         write_chd(disc, folder.path / (std::string(codec) + ".chd"), {{codec}, 8});
     write_chd(disc, folder.path / "plain.chd", {{}, 8});
-    write_chd(disc, folder.path / "large.chd", {{"cdzl", "cdfl"}, 30}); // lengths of three bytes
+    write_chd(disc, folder.path / "large.chd", {{"cdzl", "cdfl"}, 30}); // hunks whose lengths take three bytes
 
     ISOReader first;
     ASSERT_TRUE(first.Open((folder.path / "one.cue").string()));

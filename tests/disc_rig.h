@@ -1,4 +1,4 @@
-// What the disc tests share: a small disc with a file system and two audio tracks.
+// Helpers for disc tests, such as a small disc with a file system and two audio tracks.
 #pragma once
 
 #include "common/sha256.h"
@@ -31,7 +31,8 @@ inline DiscFile memory_file(const std::string& path, std::vector<u8> bytes) {
     return file;
 }
 
-// Track 1: SYSTEM.CNF, DATA/NOISE.BIN (`size` bytes) and more. Track 2: noise, track 3: a ramp; 2 seconds of pregap.
+// Returns a disc with three tracks. Track 1 has SYSTEM.CNF, DATA/NOISE.BIN (`size` bytes) and more. Track 2 is noise, and track
+// 3 is a ramp. Each of these two has a pregap of 2 seconds.
 inline Disc small_disc(size_t size = 5000) {
     const std::string settings = "BOOT = cdrom:\\SLUS_123.45;1\r\n";
     std::vector<DiscFile> files;
@@ -52,7 +53,7 @@ inline Disc small_disc(size_t size = 5000) {
     return disc;
 }
 
-// SHA-256 over the raw sectors of a track, as the reader gives them.
+// Returns the SHA-256 of a track's raw sectors, as the disc reader returns them.
 inline std::string track_digest(PS1::ISOReader& disc, int track) {
     const u32 begin = disc.TrackPregapLBA(track);
     const u32 end = track < disc.TrackCount() ? disc.TrackPregapLBA(track + 1) : disc.GetSectorCount();
@@ -68,7 +69,7 @@ inline std::string track_digest(PS1::ISOReader& disc, int track) {
     return digest;
 }
 
-// Everything that start-up and the drive do with an image.
+// Uses an image in all the ways that start-up and the drive do.
 inline void use_disc(const std::string& path) {
     PS1::ISOReader disc;
     if (!disc.Open(path)) return;

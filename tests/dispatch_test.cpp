@@ -1,4 +1,4 @@
-// How the runtime finds the code for a guest address, and what makes a running guest stop.
+// Tests how the runtime finds the code for a guest address, and what stops a running guest.
 #include "runtime/core/dispatch.h"
 #include "runtime/core/game_start.h"
 #include "runtime/core/threads.h"
@@ -38,7 +38,7 @@ TEST_F(Dispatch, CallVectorsLeadToTheKernel) {
     place(0x800105C4, {addu(V0, T0, ZERO), jr(RA), NOP});
     place(0xA0, {addiu(T0, ZERO, 0x5C4), jr(T0), NOP, NOP});
     place(0xC0, {lui(T0, 0x8001), addiu(T0, T0, 0x5C4), jr(T0), NOP});
-    place(0xB0, {lui(V0, 1), jr(RA), NOP, NOP}); // not a jump to the kernel: runs as ordinary code
+    place(0xB0, {lui(V0, 1), jr(RA), NOP, NOP}); // isn't a jump to the kernel, so it runs as ordinary code
     const struct {
         i32 vector;
         u32 v0;
@@ -68,10 +68,10 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
 // --- Watched addresses ---
 
 TEST_F(Dispatch, AStopAddressIsNoticedHoweverItIsReached) {
-    // MAIN + 20 is reached once from the instruction before it, then by a loop's branch; MAIN + 12 is jumped over
+    // MAIN + 20 is reached first from the instruction before it, and then from the loop's branch. MAIN + 12 is jumped over.
     place(MAIN, {addiu(T1, ZERO, 3), j(MAIN + 16), NOP, NOP, NOP, addiu(T1, T1, -1), bne(T1, ZERO, -2), NOP, jr(ZERO), NOP});
     int at_loop = 0, elsewhere = 0;
-    psx_set_stop_address(0, (MAIN + 20) & 0x1FFFFFFF, count, &at_loop); // in any segment
+    psx_set_stop_address(0, (MAIN + 20) & 0x1FFFFFFF, count, &at_loop); // matches the address in any segment
     psx_set_stop_address(1, MAIN + 12, count, &elsewhere);
     run_from(cpu, MAIN);
     EXPECT_EQ(at_loop, 3);
@@ -87,7 +87,7 @@ TEST_F(Dispatch, HostFunctionsReplaceGuestFunctions) {
     static int s_calls;
     s_calls = 0;
     g_psx_func_override_hook = [](CPUState* ctx, u32) {
-        if (++s_calls == 2) return 0; // declines: the guest's own function runs
+        if (++s_calls == 2) return 0; // declines, so the guest's own function runs
         ctx->gpr[V0] = 42;
         return 1;
     };
@@ -102,13 +102,13 @@ TEST_F(Dispatch, HostFunctionsReplaceGuestFunctions) {
 // --- Calls from the host ---
 
 TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
-    // sums a0 + ... + 1 by calling itself; the inner calls return to the same address as the host's call
+    // The guest's function sums a0 + ... + 1 by calling itself. The inner calls return to the same address as the host's call.
     place(FUNCTION,
           {bne(A0, ZERO, 3), NOP, jr(RA), addiu(V0, ZERO, 0), addiu(SP, SP, -8), sw(RA, 0, SP), sw(A0, 4, SP), jal(FUNCTION),
            addiu(A0, A0, -1), lw(A0, 4, SP), lw(RA, 0, SP), addu(V0, V0, A0), jr(RA), addiu(SP, SP, 8)});
     cpu->gpr[SP] = 0x801FFF00;
     cpu->gpr[A0] = 10;
-    cpu->gpr[RA] = FUNCTION + 36; // also where the inner calls return to
+    cpu->gpr[RA] = FUNCTION + 36; // the inner calls return here, too
     psx_dispatch_call(cpu, FUNCTION, FUNCTION + 36);
     EXPECT_EQ(cpu->gpr[V0], 55u);
     EXPECT_EQ(cpu->gpr[SP], 0x801FFF00u);
@@ -133,7 +133,7 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
     place(FUNCTION, {jr(RA), NOP});
     place(MAIN, {addiu(V0, V0, 1), jal(FUNCTION), NOP, addiu(V0, V0, 100), jr(ZERO), NOP});
     cpu->gpr[V0] = 0;
-    // a host function calls a guest function, and during that call another host function lets the guest continue elsewhere
+    // A host function calls a guest function. During that call, another host function makes the guest continue elsewhere.
     psx_set_stop_address(
         0, MAIN + 4, [](CPUState* ctx, void*) { psx_dispatch_call(ctx, FUNCTION, MAIN + 8); }, nullptr);
     psx_set_stop_address(
@@ -151,12 +151,12 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
 
 // --- Threads ---
 
-// Two threads count each other's turns. Whether the run loop switches them or each has its own host stack is decided once per
-// process, so each case gets a process of its own.
+// Two threads count each other's turns. Either the run loop switches between the threads, or each of them has its own host
+// stack. This is decided once per process, so each case runs in a process of its own.
 struct Threads : Dispatch, testing::WithParamInterface<const char*> {
     enum : u32 { PROCESS = 0x8000A000, BLOCKS = 0x8000A100, SECOND = BLOCKS + TCB_BYTES, COUNTER = RESULT };
 
-    // Places code that adds to the counter and switches to the other thread; returns the address after it.
+    // Writes code that adds to the counter and then switches to the other thread. Returns the address after the code.
     static u32 place_turn(u32 at, i32 add, u32 other) {
         return place(at, {lui(T1, RESULT >> 16), lw(T0, 0, T1), NOP, addiu(T0, T0, add), sw(T0, 0, T1),
                           lui(A1, (i32)(other >> 16)), ori(A1, A1, (i32)(other & 0xFFFF)), addiu(A0, ZERO, 3), SYSCALL});
@@ -195,7 +195,7 @@ TEST_P(Threads, ContinueWhereTheyLeftOff) {
         take_turns();
         u32 sum = psx_guest_read_word(COUNTER), second_s0 = psx_guest_read_word(SECOND + 8 + 4 * S0);
         fprintf(stderr, "sum %u, turns of the second %u, sp %08X", sum, second_s0, cpu->gpr[SP]);
-        stop_at(FUNCTION); // the guest can be stopped in either thread, and resumed
+        stop_at(FUNCTION); // the guest can be stopped in either thread, and then resumed
         psx_scheduler_run(cpu);
         fprintf(stderr, ", then %08X", cpu->gpr[SP]);
         exit(0);
@@ -206,7 +206,7 @@ TEST_P(Threads, ContinueWhereTheyLeftOff) {
 // --- Fatal errors ---
 
 struct FatalErrors : Dispatch {
-    // Reports are written into the working folder.
+    // Runs the guest in a folder of its own, because the report is written to the working folder.
     void expect_halt(std::function<void()> run, const char* report) {
         char folder[] = "/tmp/dispatch_test_XXXXXX";
         ASSERT_TRUE(mkdtemp(folder));
@@ -293,7 +293,7 @@ TEST(BiosBackends, AreRegisteredOnceAndFoundByName) {
         backends[n].image = &images[n];
         EXPECT_EQ(psx_bios_register(&backends[n]), n < 8 - before);
     }
-    EXPECT_EQ(psx_bios_register(&backends[0]), 1); // registered already, which is no error
+    EXPECT_EQ(psx_bios_register(&backends[0]), 1); // it is already registered, which isn't an error
     EXPECT_EQ(psx_bios_registry_seeded_count(), 8);
     EXPECT_EQ(psx_bios_find("third"), &backends[3]);
     EXPECT_EQ(psx_bios_find("Third"), nullptr);

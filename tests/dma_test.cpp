@@ -1,4 +1,4 @@
-// The DMA controller in a whole machine: what it transfers, when a transfer counts as done, and which interrupts it raises.
+// Tests the DMA controller in a whole machine: what it transfers, when a transfer is complete, and which interrupts it raises.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
@@ -33,7 +33,7 @@ void power_up() {
     i_stat = 0;
 }
 
-// Guest cycles until the channel has raised its interrupt.
+// Returns the number of guest cycles until the channel raises its interrupt.
 u64 cycles_to_interrupt() {
     const u64 before = psx_cycle_count;
     while (!(i_stat & DMA_LINE)) {
@@ -51,13 +51,13 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     };
     power_up();
     i_stat = 0;
-    start(OTC, 0x100010, 4, 2); // completes at once, and sets flag 30
+    start(OTC, 0x100010, 4, 2); // completes immediately and sets flag 30
     EXPECT_EQ(psx_read_word(DICR), 0xC0FF0000u);
     EXPECT_TRUE(i_stat & DMA_LINE);
     const Step steps[] = {
         {0x007F0000, false, 0x407F0000}, // the master switch is off: bit 31 is clear
         {0x00FF0000, true, 0xC0FF0000},  // on again: bit 31 is set
-        {0x00FF8000, false, 0xC0FF8000}, // forcing changes nothing while the flag is set
+        {0x00FF8000, false, 0xC0FF8000}, // forcing the interrupt changes nothing while the flag is set
         {0x40FF0000, false, 0x00FF0000}, // a 1 clears the flag
         {0x00008000, true, 0x80008000},  // bit 15 forces the interrupt
         {0x0000003F, false, 0x0000003F},
@@ -72,7 +72,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     psx_write_word(DICR, 0x00FF0000);
     start(OTC, 0x100010, 4, 2);
     i_stat = 0;
-    start(PIO, 0x100010, 4, FROM_RAM); // a second flag, while the first is still set, raises no new interrupt
+    start(PIO, 0x100010, 4, FROM_RAM); // a second flag raises no new interrupt while the first is still set
     EXPECT_EQ(psx_read_word(DICR), 0xE0FF0000u);
     EXPECT_FALSE(i_stat & DMA_LINE);
     psx_write_byte(DICR + 3, 0x20); // a byte write only clears flags in that byte
@@ -110,7 +110,7 @@ TEST(DmaOrderingTable, IsLinkedDownwards) {
     EXPECT_EQ(psx_read_word(0x1FFFFC), 0xFFFFFFu);
 }
 
-// Otherwise the window would never be serviced while a guest does nothing but start transfers.
+// The frame has to end even if a guest does nothing but start transfers. Otherwise, the window would stop responding.
 TEST(DmaTransfers, DontKeepAFrameFromEnding) {
     for (const int channel : {GPU, SPU, PIO, OTC}) {
         power_up();
@@ -166,7 +166,8 @@ TEST(DmaTransfers, InsaneLengthsEndTheProgram) {
 
 // --- Drawing lists ---
 
-// Builds a list of rectangles, with every third node empty. Returns its first address, and in `cycles` how long it takes.
+// Builds a list of rectangles, in which every third node is empty. Returns its first address, and sets `cycles` to the time
+// that sending the list takes.
 u32 build_list(int nodes, u32* cycles) {
     u32 address = 0x80000, first = address;
     *cycles = 0;
@@ -222,7 +223,7 @@ TEST(DmaDrawingLists, StallTheProcessorUntilTheyEnd) {
 }
 
 TEST(DmaDrawingLists, DontDelayOtherDevices) {
-    // A vertical blank comes while the list is sent, without making the guest's frame longer.
+    // The vertical blank comes while the list is being sent, and the guest's frame doesn't get longer.
     power_up();
     u32 cycles;
     const u32 list = build_list(20000, &cycles);
@@ -254,7 +255,7 @@ TEST(DmaDrawingLists, AreAbortedIfTheyNeverEnd) {
 // --- Movies ---
 
 struct MovieRun {
-    u64 fed, drained; // cycles to the end of each channel
+    u64 fed, drained; // number of cycles until each channel is done
     u32 crc;
     bool operator==(const MovieRun&) const = default;
 };
@@ -271,7 +272,7 @@ std::vector<u8> decoded_directly() {
     return mdec_rig::receive();
 }
 
-// Decodes a picture with both channels at once, as games do. The output is fetched in slices.
+// Decodes a picture with both channels running at once, as in games. The output is fetched in slices.
 MovieRun play_picture(bool exact, u32 out_step) {
     using namespace mdec_rig;
     power_up();

@@ -1,6 +1,6 @@
-// Random drawing lists, stranger than any game's: all renderers must show the same picture and return the same memory to the
-// guest, at each scale, and also in widescreen. A list that fails is reduced to the steps that matter, which are printed with
-// their command words.
+// Draws random lists, which are stranger than those of any game, with all renderers. They must show the same picture and return
+// the same memory to the guest, at each scale and also in widescreen. If a list fails, it is reduced to the steps that matter,
+// and these are printed with their command words.
 //
 // Every run draws the same few dozen lists. After a change to a renderer, try a few hundred others:
 //     bin/drawing_lists_test 1000 1500
@@ -66,13 +66,15 @@ State g_state;
 // --- Lists ---
 
 struct Contents {
-    // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
+    // The list has slanting edges. These edges, and texels that run along them, may be a few pixels off. Everything else must
+    // match exactly.
     bool slants = false;
-    // What was drawn is neither read back nor used as a texture. If a texture is stretched, the finer pixels of a higher
-    // resolution may show other texels than the console's pixel, and the guest reads only the first of them.
+    // Nothing that was drawn is read back or used as a texture. At higher resolutions, a stretched texture may show other
+    // texels than on the console, and the guest reads only the first of them.
     bool only_seen = false;
     bool stretches = true;
-    bool dithers = false; // Vulkan keeps finer shades instead, and higher resolutions have patterns of their own
+    // Dithering is on. Vulkan keeps finer shades instead, and higher resolutions have patterns of their own.
+    bool dithers = false;
 };
 
 class ListMaker {
@@ -145,7 +147,7 @@ private:
         case 5: {
             const u32 mode = 0xE1000000 | u32(below(4)) << 5;
             const int left = x - below(50);
-            if (chance(30)) { // 1, 8 or 16 pixels wide and high
+            if (chance(30)) { // squares of 1, 8 or 16 pixels
                 const u32 kind = u32(1 + below(3)) << 3;
                 return words("small rectangle", {mode, command(RECTANGLE | kind | semi, color()), xy(left, y)});
             }
@@ -154,7 +156,7 @@ private:
                                                    xy(left, y + h), xy(left + w, y + h)});
             return {quad.name, [=] {
                         const int first = left + g_gpu.draw_offset_x;
-                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // as the widescreen engine does
+                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // the widescreen engine does the same
                         quad.take();
                         g_wide_rules.backdrop = 0;
                     }};
@@ -178,7 +180,7 @@ private:
     Step upload_step(int x, int y, int w, int h) {
         Pixels pixels(size_t(w) * size_t(h));
         for (u16& pixel : pixels) {
-            const u32 random = u32(random_()); // some are see-through, and fewer than half have the mask bit
+            const u32 random = u32(random_()); // some pixels are transparent, and fewer than half have the mask bit
             pixel = random >> 29 ? u16(random & (random >> 28 & 1 ? 0xFFFF : 0x7FFF)) : 0;
         }
         return {fmt::format("upload {}x{} to {},{}", w, h, x, y), [=] { upload(x, y, w, h, pixels); }};
@@ -202,10 +204,11 @@ private:
         u32 page() const { return gpu_rig::page(page_x, page_y, colors, blend); }
         u32 clut() const { return gpu_rig::clut(clut_x, clut_y); }
     };
-    // Picks a texture that the primitive doesn't draw over: renderers differ in how much of it is drawn when it samples itself.
+    // Returns a texture that the primitive doesn't draw over. If a primitive samples itself, renderers differ in how much of it
+    // has been drawn by then.
     Texture texture(int x, int y, int w, int h) {
         constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
-        if (contents_.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // avoids the whole drawing area
+        if (contents_.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // the texture must not overlap the drawing area at all
         const int x0 = std::max(x + area_.offset_x, area_.x0), x1 = std::min(x + area_.offset_x + w, area_.x1);
         const int y0 = std::max(y + area_.offset_y, area_.y0), y1 = std::min(y + area_.offset_y + h, area_.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
@@ -218,7 +221,7 @@ private:
         }
     }
 
-    // May hang over VRAM's edges, as background tiles do.
+    // Returns a sprite, which may extend past VRAM's edges as background tiles do.
     Step sprite(u32 semi) {
         const int w = one_of({8, 16, 24, 64, 256, size(256)}), h = one_of({8, 16, 24, 64, 240, size(256)});
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
@@ -229,15 +232,15 @@ private:
                                 uv(u, v, t.clut()), xy(w, h)});
     }
 
-    // The outline of a window, as one polyline.
+    // Returns the outline of a window, drawn as one polyline.
     Step frame(u32 semi, int x, int y, int w, int h) {
         return words("frame", {command(POLYLINE | semi, color()), xy(x, y), xy(x + w, y), xy(x + w, y + h), xy(x, y + h),
                                xy(x, y), 0x55555555});
     }
 
-    // Upright, but perhaps stretched, mirrored or turned. Shaded ones reach the renderers as triangles.
+    // Returns an upright quad, which may be stretched, mirrored or turned. Shaded quads reach the renderers as triangles.
     Step quad(u32 semi) {
-        const int most = contents_.stretches ? 256 : 255; // there are no 256 texels between two corners
+        const int most = contents_.stretches ? 256 : 255; // two corners can't be 256 texels apart
         const int w = size(most), h = size(most), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const bool stretched = chance(60) && contents_.stretches, turned = chance(25), shaded = chance(50), back_u = chance(50),
                    back_v = chance(50);
@@ -275,7 +278,7 @@ private:
     Step setting() {
         if (wideness_ == MIDDLE_DRAWN_ANEW && chance(5)) {
             return {"middle from VRAM, and drawn anew after a fill", [] {
-                        gr_wide_disable_target(); // flushes what is pending, with the old rules
+                        gr_wide_disable_target(); // flushes pending commands with the old rules
                         g_wide_rules.shows_vram = true;
                         gr_wide_set_target(0);
                         fill(0, 0, WIDTH, HEIGHT / 2, 0x805030);
@@ -284,7 +287,7 @@ private:
                     }};
         }
         if (wideness_ == MIDDLE_DRAWN_ANEW && chance(40)) {
-            const int shift = one_of({-MARGIN, 0, MARGIN}); // how far widescreen moves a game's display aside
+            const int shift = one_of({-MARGIN, 0, MARGIN}); // number of columns by which widescreen moves the game's display
             return {fmt::format("shift {}", shift), [shift] { g_wide_rules.shift = i16(shift); }};
         }
         if (chance(50)) return words("mask bits", {0xE6000000 | (chance(50) ? 0 : u32(below(4)))});
@@ -328,7 +331,7 @@ private:
                         display(top, true);
                         frame.take();
                         show();
-                        // Ends the movie: until then, the wide picture's margins on the card lack what is drawn.
+                        // This ends the movie. Before that, the margins of the card's wide picture lack what is drawn.
                         if (wide) show_buffer();
                     }};
         }
@@ -338,11 +341,11 @@ private:
 // --- Pictures ---
 
 struct Pictures {
-    std::vector<u32> read; // by the guest; bit 31 is the mask bit
-    std::vector<u32> seen; // VRAM, and both buffers in their wide pictures
+    std::vector<u32> read; // what the guest reads; bit 31 is the mask bit
+    std::vector<u32> seen; // VRAM, and the wide pictures of both buffers
 };
 
-// Appends every `every`th pixel of every `every`th row.
+// Appends one pixel out of `every` from one row out of `every`.
 void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width, int every) {
     const size_t row = size_t(width * gr_scale()), step = size_t(every);
     for (size_t y = 0; y < large.size() / row; y += step)
@@ -399,7 +402,7 @@ int count_differences(const std::vector<u32>& a, const std::vector<u32>& b, int 
     return count;
 }
 
-// Removes steps for as long as the list still fails.
+// Removes steps from the list for as long as it still fails.
 template <typename Fails> List shortened(List list, Fails fails) {
     for (size_t length = list.size() / 2; length > 0; length /= 2)
         for (size_t at = 0; at < list.size();) {
@@ -418,12 +421,12 @@ template <typename Fails> List shortened(List list, Fails fails) {
 struct Renderer {
     const char* name;
     int backend, scale;
-    bool has_thread = false;     // of its own, as in the program
-    bool moves_smoothly = false; // as with frame generation: all quads arrive as triangles
+    bool has_thread = false;     // draws on a thread of its own, as in the program
+    bool moves_smoothly = false; // receives all quads as triangles, as with frame generation
     int filter = 0;              // texture filter; 2 ignores shapes without precise corners, so it changes nothing here
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
-int g_first = 1, g_last = 0; // lists from the command line
+int g_first = 1, g_last = 0; // first and last list; can be set on the command line
 
 void send_quads_as_triangles(bool on) {
     gte_fg_source_set(on);
@@ -462,8 +465,8 @@ TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
                                    .only_seen = is_fine && seed % 2 == 0,
                                    .stretches = !is_fine || seed % 2 == 0,
                                    .dithers = !is_fine && renderer.backend == GR_OPENGL};
-        // At higher scales, software draws lines in squares and cards draw them smooth, so only one pixel for each of the
-        // console's is compared.
+        // At higher scales, the software renderer draws lines as squares, and graphics cards draw them smooth. Therefore, only
+        // one pixel is compared for each of the console's.
         const int every = contents.slants ? renderer.scale : 1;
         const auto fails = [&](const List& list) {
             const Pictures expected = draw(GR_SOFTWARE, renderer.scale, list, wideness, every);
@@ -473,11 +476,11 @@ TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
             const Pictures drawn = draw(renderer.backend, renderer.scale, list, wideness, every);
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
-            // Colors of narrow triangles change much within a pixel.
+            // In narrow triangles, colors change a lot within a pixel.
             const int shades = contents.slants;
             const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read, shades);
             const int wrong = read + count_differences(expected.seen, drawn.seen, shades);
-            // Without a card, Vulkan rounds triangles that are clipped at VRAM's edge, which also shifts some texels.
+            // Without a graphics card, Vulkan rounds triangles that are clipped at VRAM's edge, which also shifts some texels.
             const int rounded = is_fine && renderer.backend == GR_VULKAN ? 20 : 0;
             return wrong > (contents.slants ? 100 : rounded);
         };
@@ -489,8 +492,8 @@ TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
     }
 }
 
-// Filters blend neighboring texels, but none from outside the texture or from its opposite edge. Here the texture is red, and
-// everything around it is green.
+// Filters blend neighboring texels, but must not use texels from outside the texture or from its opposite edge. Here, the
+// texture is red, and everything around it is green.
 TEST_P(DrawingLists, FiltersStayWithinTheTexture) {
     constexpr int PAGE_X = 512, SHOWN = 62;
     constexpr u32 RED = 0x0000F8, GREEN = 0x00F800;

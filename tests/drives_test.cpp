@@ -1,6 +1,6 @@
-// A game on a drive that answers at once, late, not at all for a while, or with errors for the memory card's folder. The game
-// loads, plays music and movies and saves, and the player changes discs. The game must get the same data as from a drive that
-// always answers, in the same order and at the same guest time, and the program must react to keys promptly.
+// Plays a game from a drive that answers at once, late, not at all for a while, or with errors for the memory card's folder.
+// The game loads, saves, and plays music and movies, and the player changes discs. The game must get the same data as from a
+// drive that always answers, in the same order and at the same guest time. The program must also react to keys promptly.
 //
 // The host's time is simulated: it passes while the program waits, and with each frame. Every run plays the same hundred
 // stories. After a change to discs, cards or drives, try a few thousand others:
@@ -37,26 +37,26 @@ using drive::Bytes;
 namespace {
 
 constexpr u64 MS = 1000000, SECOND = 1000 * MS;
-// How long the program keeps trying to write to a card with errors, and may keep running after it was closed.
+// How long the program keeps trying to write to a card that returns errors, and how long it may run after it was closed.
 constexpr u64 PATIENCE = 15 * SECOND;
 
 // --- Time, and the drive in it ---
 
 struct Nap {
-    u64 begin, end;  // the drive doesn't answer in this time
-    bool has_errors; // or it answers, but with errors for the card
+    u64 begin, end;  // the drive doesn't answer between these times
+    bool has_errors; // the drive answers during this time, but with errors for the card
 };
 std::vector<Nap> g_naps;
-std::string g_drive; // the folder that stands for the drive
-u64 g_now;           // simulated time in ns, only for the story's thread; 0: real time
+std::string g_drive; // a folder that stands for the drive
+u64 g_now;           // simulated time in ns, for the story's thread only; 0 for real time
 
 const Nap* current_nap() {
     const auto nap = std::ranges::find_if(g_naps, [](const Nap& n) { return n.begin <= g_now && g_now < n.end; });
     return nap == g_naps.end() ? nullptr : &*nap;
 }
 
-// A request to the drive, which continues when the drive answers. In the program each has a thread of its own; here only one of
-// them runs at a time.
+// A request to the drive, which continues when the drive answers. In the program, each request has a thread of its own. Here,
+// only one request runs at a time.
 struct Asker {
     int id;
     std::function<void()> work;
@@ -71,8 +71,8 @@ struct Asker {
     }
 };
 std::vector<std::shared_ptr<Asker>> g_askers;
-Asker* g_asking;              // null: the program itself runs
-thread_local bool t_is_story; // false: this thread has nothing to do with the story
+Asker* g_asking;              // the running request; null while the program itself runs
+thread_local bool t_is_story; // false if the current thread isn't part of the story
 
 std::shared_ptr<Asker> find_asker(int id) {
     const auto found = std::ranges::find(g_askers, id, [](const auto& asker) { return asker->id; });
@@ -134,7 +134,7 @@ void DriveQuestion::begin(std::function<void()> work) {
     clock_ = asker->id;
     worked_ns_ = 0;
     g_askers.push_back(asker);
-    g_now += MS; // so that the drive may fall asleep between two questions
+    g_now += MS; // the drive may fall asleep between two requests
     go_on(asker);
 }
 bool DriveQuestion::is_open() const { return find_asker(clock_) != nullptr; }
@@ -178,7 +178,7 @@ extern "C" ssize_t pread(int file, void* to, size_t size, off_t at) {
 }
 extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
     const bool answers = wait_for_drive(file);
-    if (t_is_story) g_now += MS; // so that the drive may fall asleep right after a write
+    if (t_is_story) g_now += MS; // the drive may fall asleep right after a write
     return answers ? syscall(SYS_pwrite64, file, from, size, at) : -1;
 }
 
@@ -257,7 +257,7 @@ Disc make_disc(u32 number, bool has_film) {
     return disc;
 }
 
-// Some images store only the user data of a data track's sectors.
+// Writes an image that stores only the user data of the data track's sectors, as some images do.
 void write_user_chd(const Disc& disc, const fs::path& path) {
     Disc cut = disc;
     cut.read = [&](u32 lba, u8* sector) {
@@ -346,7 +346,7 @@ bool save(const Event& event) {
         const bool is_saved = answers.back() == 'G';
         is_whole &= is_saved;
         std::vector<u8> card;
-        t_is_story = false; // this is the test's own access
+        t_is_story = false; // the test itself reads the card here
         read_file(g_drive + "/card1.mcd", card, CARD_BYTES);
         t_is_story = true;
         const bool is_there = card.size() == CARD_BYTES && card[frame * CARD_FRAME_BYTES + 5] == u8(event.count);
@@ -388,10 +388,10 @@ void play(Event& event) {
     }
 }
 
-// Returns all that the game got from the drive and its cards, and a digest of the sound.
+// Plays a story. Returns everything that the game got from the drive and its cards, and a digest of the sound.
 Heard play(Story& story, const std::vector<Nap>& naps) {
     g_naps.clear();
-    pass_time(g_now + 1000 * SECOND); // requests of the previous run finish
+    pass_time(g_now + 1000 * SECOND); // lets the requests of the previous run finish
     g_naps = naps;
     g_now = g_last_heard = SECOND;
     g_event = nullptr;
@@ -428,15 +428,15 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     return g_heard;
 }
 
-// Closes the program while the game saves and the drive sleeps. The drive has some time to wake up, then the program ends
-// anyway.
+// Closes the program while the game saves and the drive sleeps. The drive gets some time to wake up. After that, the program
+// ends in any case.
 void close_program(const Story& story) {
     constexpr u64 REST = 2 * SECOND;
     constexpr Event SAVE = {SAVES, 10, 24, true};
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
     port::exchange(port::read_command(0));                          // games read a card before they save
-    const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
+    const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the middle of a frame
     g_naps = {{asleep, asleep + nap, story.naps[0].has_errors}};
     session_quit("test");
     const bool is_saved = save(SAVE);
@@ -464,7 +464,7 @@ void close_program(const Story& story) {
     _exit(0);
 }
 
-// What went wrong; "": nothing.
+// Plays a story in a process of its own. Returns what went wrong, or "" if everything was right.
 std::string play_story(const Story& story) {
     *g_fault = 0;
     const pid_t program = fork();
@@ -474,7 +474,7 @@ std::string play_story(const Story& story) {
     return *g_fault ? g_fault : end ? fmt::format("the program crashed: {}", end) : "";
 }
 
-int g_first = 1, g_last = 100; // stories; others from the command line
+int g_first = 1, g_last = 100; // first and last story; can be set on the command line
 
 TEST(Drives, SlowOnesDontChangeTheGame) {
     const TempFolder folder;

@@ -1,4 +1,4 @@
-// The text files that describe post-processing effects.
+// Tests the text files that describe post-processing effects.
 #include "runtime/present/effect_chain.h"
 #include "tests/temp_folder.h"
 

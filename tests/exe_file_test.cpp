@@ -1,4 +1,4 @@
-// Headers of programs: what can be started, and what can't.
+// Tests which guest programs can be started, according to their headers.
 #include "runtime/disc/exe_file.h"
 
 #include "common/bytes.h"

@@ -1,4 +1,4 @@
-// Changing host stacks: fibers that take turns, jumps that leave many frames.
+// Tests switching host stacks, with fibers that take turns and with jumps that leave many stack frames.
 #include "platform/fibers.h"
 #include "platform/jump.h"
 #include <cfenv>
@@ -16,7 +16,7 @@ struct Player {
 
 void play(void* param) {
     auto& player = *static_cast<Player*>(param);
-    for (u64 turn = 1;; ++turn) { // `turn` lives on this stack alone
+    for (u64 turn = 1;; ++turn) { // `turn` exists only on this fiber's stack
         player.turns = turn;
         player.sum += turn;
         psx_fiber_switch(s_main);
@@ -81,18 +81,18 @@ TEST(Fibers, KeepTheirFloatingPointModes) {
 
 JumpPoint s_escape;
 
-// Fills its stack frames, and uses every callee-saved register.
+// Calls itself, fills its stack frames, and uses every callee-saved register.
 __attribute__((noinline)) int dive(int depth, volatile int* sink) {
     volatile char frame[200];
     frame[depth % 200] = static_cast<char>(depth);
-    if (*sink < 0) return 0; // never true; without it, the compiler assumes endless recursion
+    if (*sink < 0) return 0; // never happens, but without this line the compiler assumes endless recursion
     if (depth == 0) jump_to(s_escape, 1 + *sink % 2);
     const int a = *sink, b = a + depth, c = a ^ b, d = b * 3;
     const int below = dive(depth - 1, sink);
     return below + a + b + c + d + frame[depth % 200];
 }
 
-// What the function held before jump_set must still be there each time that jump_set returns.
+// Each time that jump_set returns, the function's variables must still have their values.
 __attribute__((noinline)) int escape_many_times(int rounds, int seed) {
     volatile int sink = seed;
     const int a = sink * 3, b = sink * 5, c = sink * 7, d = sink * 11, e = sink * 13, f = sink * 17;

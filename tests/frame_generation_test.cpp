@@ -1,4 +1,5 @@
-// Generated pictures between the guest's: how the camera is found, where corners go, and when there is time for them.
+// Tests the pictures that are generated between the guest's: how the camera is found, where corners move, and how many pictures
+// there is time for.
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
 #include "runtime/frame_generation/warp_map.h"
@@ -21,7 +22,7 @@ struct Point {
     float x, y, z;
 };
 
-// Triangles in a room, seen by a camera that turned by `angle` around the upright axis and moved by `move`.
+// Returns triangles in a room. The camera has turned by `angle` around the upright axis and moved by `move`.
 FgPrimList world(float angle, const Point& move, int triangles = 60) {
     std::mt19937 random(5);
     const auto between = [&](int low, int high) { return float(low + int(random() % u32(high - low))); };
@@ -68,7 +69,7 @@ TEST(Camera, IsFoundAndFollowed) {
     fg_cam_place(now, &f.fit, f.places, 0, x.data(), y.data(), nullptr);
     EXPECT_LT(worst(before), 0.05f);
     fg_cam_place(now, &f.fit, f.places, 0.5f, x.data(), y.data(), nullptr);
-    EXPECT_LT(worst(halfway), 0.3f); // turning and moving at once leaves the straight path a little
+    EXPECT_LT(worst(halfway), 0.3f); // a camera that turns while it moves leaves the straight path a little
     fg_cam_place(now, &f.fit, f.places, 1, x.data(), y.data(), nullptr);
     EXPECT_EQ(worst(now), 0);
 }
@@ -76,19 +77,19 @@ TEST(Camera, IsFoundAndFollowed) {
 TEST(Camera, ObjectsKeepTheirOwnMotion) {
     const FgPrimList before = world(0, {});
     FgPrimList now = world(0, {50, 0, 0});
-    for (auto& corner : now[10].seen) corner[1] += 200; // a bird that flies by itself
+    for (auto& corner : now[10].seen) corner[1] += 200; // a bird that flies on its own
     Fit f(before, now);
     ASSERT_TRUE(f.fit.ok);
     EXPECT_EQ(f.fit.placed_object, 3u);
     EXPECT_EQ(f.places[31].state, FG_OBJECT);
     EXPECT_EQ(f.places[31].seen[1], before[10].seen[1][1]);
 
-    // A corner that can't be identified, on a bird's wing
+    // One corner of a bird's wing can't be identified.
     now[10].id[2] = 0;
     Fit g(before, now);
     EXPECT_EQ(g.places[32].state, FG_NEIGHBOR);
 
-    // A corner that was hidden in the other frame, where another object's corner with the same id was visible
+    // One corner was hidden in the other frame. Another object had a visible corner with the same id there.
     FgPrimList twin = before;
     std::swap(twin[20].id[0], twin[21].id[0]);
     std::copy_n(before[20].seen[0], 3, twin[21].seen[0]);
@@ -152,7 +153,7 @@ TEST(Flat, ShapesMoveSmoothlyToTheirNextPlace) {
     for (FgPrim& prim : now) std::memset(prim.id, 0, sizeof prim.id);
     for (u32 i = 0; i < 3; i++) before[i].match_key = now[i].match_key = i;
     for (float& x : before[1].x) x += 8;
-    for (float& x : before[2].x) x += 100; // too far to be the same
+    for (float& x : before[2].x) x += 100; // too far away to be the same shape
     std::vector<float> x(9), y(9);
     for (size_t i = 0; i < 9; i++) x[i] = now[i / 3].x[i % 3], y[i] = now[i / 3].y[i % 3];
     fg_hud_lerp(now, before, 0.25f, x.data(), y.data(), 24);
@@ -162,7 +163,7 @@ TEST(Flat, ShapesMoveSmoothlyToTheirNextPlace) {
 }
 
 TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
-    const auto number = [](const char* digits, float left) { // one triangle each, the last digit first
+    const auto number = [](const char* digits, float left) { // each digit is one triangle, and the last digit comes first
         FgPrimList list;
         for (size_t i = strlen(digits); i-- > 0;) {
             const float x = left + 8 * float(i);
@@ -188,7 +189,7 @@ TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
 }
 
 TEST(Flat, MovingTextsKeepTheirLettersTogether) {
-    const auto text = [](const char* letters, float left) { // 8 pixels a letter, two triangles each
+    const auto text = [](const char* letters, float left) { // each letter is 8 pixels wide and has two triangles
         FgPrimList list;
         for (float x = left; *letters; letters++, x += 8)
             for (const float right : {0.f, 8.f}) {
@@ -211,7 +212,8 @@ TEST(Flat, MovingTextsKeepTheirLettersTogether) {
 }
 
 TEST(Flat, NewShapesDontDisplaceOthers) {
-    const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // shapes that look alike: left, top, size
+    // These shapes look alike. Each of them is given by its left edge, top edge and size.
+    const auto signs = [](std::initializer_list<std::array<float, 3>> places) {
         FgPrimList list;
         for (const auto [left, top, size] : places) {
             FgPrim prim = {};
@@ -258,17 +260,17 @@ TEST(Pacing, FitsPicturesBetweenTheGuestsFrames) {
     EXPECT_EQ(fg_slots(1 / GUEST, 144), 3);
     EXPECT_NEAR(fg_plan_hz(1 / GUEST, 144), 3 * GUEST, 1e-9);
     EXPECT_EQ(fg_plan(1 / GUEST, 3 * GUEST, 0, 0.001, 0.85, 15), 2);
-    EXPECT_EQ(fg_plan(1 / GUEST, GUEST, 0, 0.001, 0.85, 15), 0); // the display shows no more
-    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.01, 0, 0.85, 15), 1);  // unknown cost: one to try
-    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.02, 0, 0.85, 15), 0);  // no room to try
+    EXPECT_EQ(fg_plan(1 / GUEST, GUEST, 0, 0.001, 0.85, 15), 0); // the display can't show more pictures
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.01, 0, 0.85, 15), 1);  // the cost is unknown, so one picture is tried
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.02, 0, 0.85, 15), 0);  // there is no time to try one
     EXPECT_EQ(fg_next_due(100, 104, 10), 110u);
     EXPECT_EQ(fg_next_due(100, 107, 10), 117u);
     EXPECT_EQ(fg_clock_phase(0, 5, 10), 0.5);
     EXPECT_EQ(fg_clock_phase(5, 5, 10), 0);
 }
 
-// On a display that refreshes `rate` times a second and shows at most one picture each time, pictures are spread evenly,
-// however few there is time for.
+// Pictures are spread evenly, even if there is time for only a few of them. The display refreshes `rate` times a second, and
+// shows at most one picture each time.
 TEST(Pacing, PicturesAreEvenlySpaced) {
     for (const double rate : {60., 144., 165.}) {
         for (const double guest : {20., 25., 30.}) {
@@ -276,7 +278,7 @@ TEST(Pacing, PicturesAreEvenlySpaced) {
             for (int n = 1; n < slots; n++) {
                 FgTimetable table;
                 std::vector<i64> beats; // numbers of the refreshes that showed a new picture
-                double shown = 0;       // generated pictures in all frames
+                double shown = 0;       // number of generated pictures in all frames
                 const auto show = [&](u64 now) {
                     const i64 beat = i64(std::ceil(double(now) * 1e-9 * rate - 0.01));
                     beats.push_back(beats.empty() ? beat : std::max(beat, beats.back() + 1));
@@ -334,7 +336,7 @@ TEST(Pacing, RetriesWhatWasTooExpensive) {
     EXPECT_EQ(fg_cost_estimate(&c, 0, 1), 0);
     fg_cost_add(&c, 3, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 1, 1), 3);
-    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // it was too expensive, so it is tried again after two seconds
+    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // too expensive, so the next try comes after two seconds
     fg_cost_add(&c, 2, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next try comes after four seconds
     EXPECT_EQ(fg_cost_estimate(&c, 7.5, 1), 0);

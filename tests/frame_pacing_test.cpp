@@ -1,4 +1,4 @@
-// When frames are due: the guest's refresh rate against the display's, and the clock that keeps the pace.
+// Tests when frames are due. That depends on the refresh rates of the guest and the display, and on the host's clock.
 #include "runtime/frame/frame_pacer.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
@@ -88,7 +88,7 @@ TEST(VideoTelemetry, ReportsHowEvenlyPicturesWereShown) {
     psx_video_telemetry_cadence(1000, 0, &stats);
     EXPECT_EQ(stats.swaps, 59u);
     psx_video_telemetry_cadence(0, 0, &stats);
-    EXPECT_EQ(stats.swaps, 4096u); // as many as are kept
+    EXPECT_EQ(stats.swaps, 4096u); // the most that are kept
     EXPECT_EQ(stats.hitches, 0u);
 }
 
@@ -96,7 +96,7 @@ TEST(PresentImages, KeepSmallCopiesOfTheLatestPictures) {
     const struct { int w, h, width; } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
     for (const auto& s : sizes) EXPECT_EQ(present_image_ring_thumb_w(s.w, s.h), s.width) << s.w << "x" << s.h;
 
-    // The left half white, the right half in lines of red and blue that become one color.
+    // The left half is white. The right half has red and blue lines, which become a single color in the small copy.
     std::vector<u32> picture(320 * 240, 0xFFFFFF);
     for (size_t i = 0; i < picture.size(); i++)
         if (i % 320 >= 160) picture[i] = i / 320 % 2 ? 0xFF0000 : 0x0000FF;

@@ -1,4 +1,4 @@
-// When a run counts as hung, and how many files it may leave.
+// Tests when a run counts as hung, and how many reports it may write.
 #include "runtime/reports/freeze_policy.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ TEST(FreezePolicy, WritesOneFileForEachKindOfHang) {
     const auto heal = [&] {
         for (int i = 0; i < 20; i++) EXPECT_FALSE(freeze_dump_policy_observe(p, WEDGE_NONE, false));
     };
-    for (int i = 0; i < 3; i++) { // files that can't be written are tried three times
+    for (int i = 0; i < 3; i++) { // if a file can't be written, there are three attempts
         EXPECT_TRUE(freeze_dump_policy_observe(p, SPIN_FREEZE, false)) << i;
         freeze_dump_policy_record_result(p, false);
     }

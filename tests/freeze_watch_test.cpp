@@ -1,4 +1,4 @@
-// A hang is reported, but only while there is a game that can hang.
+// Tests that a hang is reported, but only while there is a game that can hang.
 #include "platform/clock.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"

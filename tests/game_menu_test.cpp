@@ -1,4 +1,4 @@
-// Our in-game menu as a host sees it: keys go in, requests come out.
+// Tests our in-game menu from the host's side: keys go in, and requests come out.
 #include "config/host_keymap.h"
 #include "runtime/menu/provider.h"
 #include "runtime/state/slot_menu.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// A fake host, which records the menu's requests as text.
+// A fake host that records the menu's requests as text.
 struct {
     std::vector<std::string> wishes;
     PsxHostVideoSettings video;
@@ -92,7 +92,7 @@ TEST_F(GameMenu, PausesTheGameWhileItIsOpen) {
 
 TEST_F(GameMenu, AsksBeforeItQuits) {
     attach(1);
-    // System, whose last row is "Quit game".
+    // Opens the page System, whose last row is "Quit game".
     press_all({SDLK_F10, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_RETURN});
     EXPECT_TRUE(is_open());
     press_all({SDLK_RETURN});
@@ -101,7 +101,7 @@ TEST_F(GameMenu, AsksBeforeItQuits) {
 
 TEST_F(GameMenu, RestartsForSettingsThatNeedIt) {
     attach(1);
-    // Graphics, whose last row is "Render thread".
+    // Opens the page Graphics, whose last row is "Render thread".
     press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_UP, SDLK_RIGHT});
     EXPECT_EQ(wishes(), (Wishes{"hold", "video"}));
     press_all({SDLK_F10});

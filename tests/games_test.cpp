@@ -1,4 +1,4 @@
-// One program plays many games: what belongs to one game never affects another.
+// Tests that one program can play many games, and that the files and settings of one game never affect another.
 #include "common/text.h"
 #include "config/names.h"
 #include "runtime/host/program/start_steps.h"
@@ -22,7 +22,7 @@ struct Games : testing::Test {
     }
     ~Games() { unsetenv("APPIMAGE"); }
 
-    // Writes GAME/disc.iso, which boots `program`. Programs of different games differ in their bytes, even under the same name.
+    // Writes GAME/disc.iso, which boots `program`. The programs of different games differ, even if they share a name.
     fs::path add_disc(const std::string& game, const std::string& program, const char* image = "disc.iso") const {
         std::string bytes = read_all("guest/test_hello.exe");
         bytes.replace(bytes.size() - game.size(), game.size(), game);
@@ -39,7 +39,7 @@ struct Games : testing::Test {
         write_iso(disc, folder.path / game / image);
         return folder.path / game / image;
     }
-    // Writes GAME/game.toml. `rest` continues the table [game], and may add others.
+    // Writes GAME/game.toml. `rest` is appended to the table [game], and may add other tables.
     std::string describe(const std::string& game, const std::string& program, const std::string& rest = "") const {
         const std::string text =
             "[toveliler]\nseeds = 's'\n[game]\nname = 'My Game'\ndisc = 'disc.iso'\nexe = '" + program + "'\n";
@@ -126,7 +126,7 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     }
 }
 
-// Players share descriptions, but each names their own disc images differently.
+// Players share descriptions, but have their own names for their disc images.
 TEST_F(Games, RecognizeTheirDiscsUnderAnyName) {
     const fs::path two = add_disc("bravo", "SLUS_222.22", "mine.iso"), another = add_disc("alpha", "SLUS_111.11");
     const std::string discs = "discs = ['1.iso', '2.iso']\n";

@@ -1,4 +1,4 @@
-// Pictures between the guest's frames, with a camera that flies sideways past a square.
+// Tests the pictures that are generated between the guest's frames, with a camera that flies sideways past a square.
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/present/gl_present.h"
 #include "tests/gl_rig.h"
@@ -19,13 +19,13 @@ constexpr int H = 256, DEPTH = 1024;
 
 bool s_large_area; // whether the drawing area reaches to the end of VRAM
 
-// The rules for a frame whose buffer starts at row `top`.
+// Returns the rules for a frame whose buffer begins at row `top`.
 GpuRules rules(int top, int blending = -1) {
     return {.blending = blending,
             .area = s_large_area ? VramRect{0, top, VRAM_W - 1, VRAM_H - 1} : vram_rect(0, top, 320, 240)};
 }
 
-// Draws a triangle in the world, with all that the GPU and the geometry engine would pass on.
+// Draws a triangle in the world, with everything that the GPU and the geometry engine would pass on.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
     GpuShape shape;
     shape.seen = true;
@@ -44,7 +44,7 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
     triangle({first_id, first_id + 1, first_id + 2}, at, camera, top, color);
 }
 
-// A barge that moves half as fast as the camera. Its parts share corners: a large one, and a small one in another color.
+// Draws a barge that moves half as fast as the camera. Its large part and its small part share corners, but not their color.
 constexpr int BARGE_Y = 150, STERN = 15, LAMP = 10;
 void barge(i32 camera, int top) {
     const i32 left = camera / 2 - 400, ends[] = {left, left + 500, left + 500 + STERN * DEPTH / H};
@@ -55,14 +55,14 @@ void barge(i32 camera, int top) {
         triangle({id, id + 2, id + 1}, at[0], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
         triangle({id + 2, id + 1, id + 3}, at[1], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
     }
-    // A lamp with corners of its own. It swings, but isn't moving right now.
+    // The lamp has corners of its own. It can swing, but isn't moving right now.
     const i32 a = -120, b = a + LAMP * DEPTH / H,
               at[2][3][2] = {{{a, 100}, {b, 100}, {a, 140}}, {{b, 100}, {a, 140}, {b, 140}}};
     triangle({2100, 2101, 2102}, at[0], camera, top, 31);
     triangle({2101, 2102, 2103}, at[1], camera, top, 31);
 }
 
-// A translucent letter in the square's path: its blue is added to what is below.
+// Draws a translucent letter in the square's path. Its blue is added to the colors below.
 constexpr int LETTER_X = 150, LETTER_Y = 75, LETTER = 20;
 void letter(int top) {
     const int x = LETTER_X, y = top + LETTER_Y, right = x + LETTER, bottom = y + LETTER;
@@ -74,7 +74,7 @@ void letter(int top) {
 constexpr int WIDE = 400, MARGIN = 40;
 
 void world(i32 camera, int top) {
-    // Ground of many small pieces, all in one color, and a square that stands out.
+    // The ground consists of many small pieces in a single color. The square has a color that stands out.
     for (int i = -16; i < 16; i++) {
         const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}}, {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
         for (int half = 0; half < 2; half++) triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
@@ -95,10 +95,10 @@ void frame(i32 camera, int top, bool wide) {
 }
 
 struct Shot {
-    int square;      // its left edge; -1: there is none
-    int letter_blue; // in its middle
-    int stern, lamp; // how many columns each of them covers
-    int ground, sky; // how green the window's left edge is, below and above the horizon
+    int square;      // left edge of the square, or -1 if there is none
+    int letter_blue; // amount of blue in the middle of the letter
+    int stern, lamp; // number of columns that each of them covers
+    int ground, sky; // amount of green at the window's left edge, below and above the horizon
 };
 Shot look_at(const std::string& path) {
     Shot shot = {-1, 0, 0, 0, 0, 0};
@@ -127,7 +127,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
     const Renderer renderer(2);
-    g_sdl_window = g_window; // for screenshots
+    g_sdl_window = g_window; // needed for screenshots
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
     gl_renderer_set_frame_generation_method(GetParam().method);
     gl_renderer_set_frame_generation(1);
@@ -169,7 +169,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     EXPECT_GT(shot.ground, 200);
     EXPECT_EQ(shot.sky, 0);
     if (!wide) {
-        // In the guest's own pictures, the square's edge is always at a multiple of 32 pixels.
+        // In the guest's own pictures, the left edge of the square is always at a multiple of 32 pixels.
         const int beside = shot.square % 32;
         EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
         if (glows)
@@ -192,7 +192,7 @@ void show(int top) {
     }
 }
 
-// Waits until more pictures have been generated, but at most some 5 seconds.
+// Waits until more pictures have been generated, but no longer than about 5 seconds.
 u64 wait_for_generated(u64 before) {
     u64 generated = before;
     for (int wait = 0; wait < 5000 && generated == before; wait++) {
@@ -202,7 +202,8 @@ u64 wait_for_generated(u64 before) {
     return generated;
 }
 
-// Ways to end a frame. The last three read pixels that have changed by the time the frame would be drawn again.
+// The following functions are different ways to end a frame. The last three read pixels that will have changed when the frame
+// is drawn again.
 void show_texture(int x, int y, int colors, int clut_y, int top) {
     const u16 page = u16(x / 64 | y / 256 << 4 | colors << 7);
     gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page, rules(top));
@@ -252,8 +253,8 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
     gl_renderer_render_thread_stop();
 }
 
-// Games shake the screen by moving the displayed part of VRAM, less and less each time. At the end, a television hides the
-// first lines.
+// Games shake the screen by moving the displayed part of VRAM, a little less each time. When the shaking ends, a television
+// hides the first lines.
 TEST(Generation, ContinuesAfterTheScreenShakes) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     const Renderer renderer(1);
@@ -315,7 +316,7 @@ TEST(Generation, KeepsNearWallsWhole) {
             triangle({3000, 3001, 3002}, wall[0], camera, top, 31 << 10, DEPTH / 2);
             triangle({3001, 3002, 3003}, wall[1], camera, top, 31 << 10, DEPTH / 2);
             present_shot_request(path.c_str());
-        } else { // a shape whose corner 3000 is taken for the wall's, though it is elsewhere
+        } else { // corner 3000 of this shape is mistaken for the wall's, though it is elsewhere
             const i32 edge[3][2] = {{38, -150}, {278, -150}, {278, -140}};
             triangle({3000, 3001, 3004}, edge, camera, top, 31 << 10, DEPTH / 2);
         }
@@ -336,8 +337,8 @@ TEST(Generation, KeepsNearWallsWhole) {
     g_sdl_window = nullptr;
 }
 
-// Games start to draw the next frame as soon as the display has switched buffers, but the switch is presented a vertical blank
-// later.
+// Games start to draw the next frame as soon as the display has switched buffers. However, the switch is presented one vertical
+// blank later.
 TEST(Generation, ShowsBackgroundsThatWereOverwritten) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);

@@ -1,6 +1,6 @@
-// The OpenGL renderer draws what the software renderer draws. Copies, fills and flat rectangles agree to the last bit. If one
-// renderer rounds where the other truncates, pixels may be a shade apart, and a few at slanting edges may fall on the other
-// side. The tables say how many.
+// Tests that the OpenGL renderer draws the same as the software renderer. Copies, fills and flat rectangles must match exactly.
+// Otherwise, pixels may differ by one shade where one renderer rounds and the other truncates, and a few pixels at slanting
+// edges may be on the other side. The tables say how many.
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
 
@@ -16,7 +16,7 @@ namespace {
 struct Scene {
     const char* name;
     void (*draw)();
-    int shades, wrong; // how many pixels may be a shade apart, and how many wrong
+    int shades, wrong; // number of pixels that may differ by one shade, and number of pixels that may be wrong
     bool stretches = false;
 };
 const Scene SCENES[] = {
@@ -38,8 +38,8 @@ class GlScenes : public testing::TestWithParam<int> {};
 TEST_P(GlScenes, MatchTheSoftwareRenderer) {
     const Renderer renderer(GetParam());
     for (const Scene& scene : SCENES) {
-        // At higher scales the guest reads the first pixel of each group, which may show the previous texel. drawing_lists_test
-        // compares all pixels.
+        // At higher scales, the guest reads the first pixel of each group, which may show the previous texel.
+        // drawing_lists_test compares all pixels.
         if (scene.stretches && GetParam() > 1) continue;
         const Difference d = compare(drawn_by(GR_SOFTWARE, scene.draw), drawn_by(GR_OPENGL, scene.draw));
         EXPECT_LE(d.pixels, scene.shades) << scene.name;
@@ -48,7 +48,7 @@ TEST_P(GlScenes, MatchTheSoftwareRenderer) {
 }
 INSTANTIATE_TEST_SUITE_P(Scale, GlScenes, testing::Values(1, 3));
 
-// In this mode, the guest reads what the software renderer has drawn, whatever is shown.
+// In this mode, the guest always reads what the software renderer has drawn, no matter what the window shows.
 TEST(GlScenes, AreExactWhileSoftwareDraws) {
     const Renderer renderer(2);
     gr_set_texture_filter(1);
@@ -132,7 +132,7 @@ struct Stream {
         switch (below(8)) {
         case 0: fill(at_x() & ~15, at_y(), (w + 15) & ~15, h, color()); break;
         case 1: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
-        case 2: { // onto itself, shifted by up to 16 pixels
+        case 2: { // copies an area onto itself, shifted by up to 16 pixels
             const int x = at_x(), y = at_y();
             copy(x, y, x + below(33) - 16, y + below(33) - 16, below(4) ? w : VRAM_W, h);
             break;
@@ -191,7 +191,7 @@ TEST(GlVram, SurvivesAResetAndAnotherRenderer) {
     EXPECT_EQ(vram(), before);
 }
 
-// Frames of a movie stay in memory, and reach the card once the display is back at 15 bits.
+// The frames of a movie stay in memory. They are sent to the graphics card when the display returns to 15 bits.
 TEST(GlVram, HasTheFramesOfAMovieThatHasEnded) {
     const Renderer renderer(2);
     const auto play = [] {

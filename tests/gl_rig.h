@@ -1,4 +1,4 @@
-// The OpenGL renderer without a visible window, and VRAM as it and the software renderer have drawn it.
+// Runs the OpenGL renderer without a visible window, and compares its VRAM with that of the software renderer.
 #pragma once
 
 #include "runtime/opengl/gl_renderer.h"
@@ -17,14 +17,14 @@ using Vram = std::vector<u16>;
 
 inline SDL_Window* g_window;
 
-// Starts the OpenGL renderer at one scale, and ends it when destroyed.
+// Starts the OpenGL renderer with one scale. The destructor ends it.
 struct Renderer {
     explicit Renderer(int scale) {
         gr_set_backend(GR_OPENGL);
         gr_set_scale(scale);
         gr_set_texture_filter(0);
         gpu_init();
-        gl_renderer_set_dithering(GL_DITHER_OFF); // at higher scales, the software renderer dithers in a pattern of its own
+        gl_renderer_set_dithering(GL_DITHER_OFF); // at higher scales, the software renderer has a dithering pattern of its own
         EXPECT_TRUE(gl_renderer_init_context(g_window));
     }
     ~Renderer() {
@@ -44,8 +44,8 @@ template <typename Draw> Vram drawn_by(int backend, Draw draw) {
 }
 
 struct Difference {
-    int pixels = 0; // that aren't the same
-    int wrong = 0;  // by more than rounding explains
+    int pixels = 0; // number of pixels that differ
+    int wrong = 0;  // number of pixels that differ by more than rounding explains
 };
 
 inline Difference compare(const Vram& a, const Vram& b) {

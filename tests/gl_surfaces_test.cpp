@@ -1,5 +1,5 @@
-// The OpenGL renderer's other surfaces and modes: higher scales, tiles of the displayed part, wide pictures, drawing on its own
-// thread, by depth, and with other textures.
+// Tests the OpenGL renderer's other surfaces and modes: higher scales, tiles of the displayed part, wide pictures, a thread of
+// its own, depth, and replaced textures.
 #include "runtime/core/traps.h"
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
@@ -81,7 +81,7 @@ TEST(GlScale, ChangesWhileTheGameRuns) {
 
 // --- Tiles ---
 
-// If the card can't hold all of VRAM at this scale, the displayed part still looks the same.
+// If the graphics card can't hold all of VRAM at this scale, the displayed part must still look the same.
 TEST(GlTiles, LookTheSameAsAllOfVram) {
     std::vector<Picture> expected;
     {
@@ -94,9 +94,9 @@ TEST(GlTiles, LookTheSameAsAllOfVram) {
     GlScaleInfo info;
     EXPECT_TRUE(gl_renderer_scale_info(&info));
     EXPECT_TRUE(info.windowed && info.out_scale == 4 && info.hr_scale == 1);
-    shown(0, 0, 320, 240); // from now on there is a tile
+    shown(0, 0, 320, 240); // creates a tile for the displayed part
     for (size_t i = 0; i < std::size(SCENES); i++) {
-        if (SCENES[i] == copies) continue; // copies go through VRAM that isn't displayed, and so has a lower resolution
+        if (SCENES[i] == copies) continue; // copies use the hidden part of VRAM, which has a lower resolution
         EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
     }
     gl_renderer_scale_info(&info);
@@ -139,7 +139,7 @@ void beyond_the_edges() {
 TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
     for (int scale : {2, 3}) {
         const Renderer renderer(scale);
-        // The same picture within VRAM, where there is room for all of it
+        // Draws the same picture within VRAM, where there is room for all of it.
         drawn_by(GR_OPENGL, [] {
             draw_area(0, 0, WIDE - 1, 239);
             draw_offset(MARGIN, 0);
@@ -156,7 +156,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
         });
         Picture wide(expected.size());
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), wide.size());
-        EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that are rounded differently in other columns
+        EXPECT_LE(count_differences(wide, expected), 50) << scale; // some edges are rounded differently in other columns
         gr_wide_disable_target();
         gr_wide_configure(0, 0);
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), 0u);
@@ -165,7 +165,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
 
 // --- A thread of its own ---
 
-// Without and with texture packs, which need an exact copy of VRAM in memory.
+// Runs each test without and with texture packs, which need an exact copy of VRAM in memory.
 class GlThread : public testing::TestWithParam<int> {};
 
 TEST_P(GlThread, DrawsTheSameAndContinuesAfterReads) {
@@ -242,12 +242,12 @@ TEST(GlDepth, NearTrianglesHideFarOnesThatAreDrawnLater) {
         triangle_at(2000, NEAR);
         triangle_at(4000, FAR);
     };
-    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_W + 20], FAR); // in the guest's order
+    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_W + 20], FAR); // without depth, the later triangle is in front
     gl_renderer_set_pgxp_depth(1);
     EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_W + 20], NEAR);
     const auto next_scene = [&] {
         both();
-        triangle_at(9000, FAR); // so much farther that it has to be the next picture
+        triangle_at(9000, FAR); // so much farther away that it must be part of the next picture
     };
     EXPECT_EQ(drawn_by(GR_OPENGL, next_scene)[20 * VRAM_W + 20], FAR);
     gl_renderer_set_pgxp_depth(0);
@@ -290,7 +290,7 @@ TEST(GlTextures, AreReplacedOnlyOnTheGraphicsCard) {
     std::fill(std::begin(g_replacement), std::end(g_replacement), 0xFF0000FF); // red
     const Vram native = drawn_by(GR_OPENGL, textured_square);
     gl_renderer_set_hd_texture_mode(1);
-    EXPECT_EQ(drawn_by(GR_OPENGL, textured_square), native); // what the guest reads
+    EXPECT_EQ(drawn_by(GR_OPENGL, textured_square), native); // the guest still reads the original texture
     const Picture picture = shown(20, 10, 1, 1);
     EXPECT_EQ(picture[0], 0xFFFF0000);
     EXPECT_EQ(g_cached, 1);
@@ -311,7 +311,7 @@ TEST(GlTextures, AreReplacedOnlyOnTheGraphicsCard) {
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_W + 5], 31 << 10);
 }
 
-// A replacement with twice the texture's resolution, for a surface with twice the console's.
+// A replacement with twice the resolution of the texture, for a surface with twice the resolution of the console.
 u32 g_fine[128 * 128];
 const GpuTextureSource FINE = {match<3>, pixels<g_fine, 128>, nullptr, nullptr, nullptr};
 
@@ -362,7 +362,7 @@ TEST(GlTextures, FromABankShareABatchOnlyIfAllowed) {
     EXPECT_EQ(ended(1), 0u);
 }
 
-// The card keeps far more pictures than the cache in memory.
+// The graphics card keeps far more pictures than the cache in memory.
 TEST(GlTextures, StayReplacedAfterTheirPicturesLeaveTheCache) {
     const Renderer renderer(1);
     const TempFolder pack;

@@ -1,5 +1,6 @@
-// The window looks the same whichever renderer draws it, and the player's effects do what they say. Needs a display; without
-// one, a virtual one is started.
+// Tests that the window looks the same with every renderer, and that the player's effects do what they should.
+//
+// Needs a display. If there is none, a virtual one is started.
 #include "platform/clock.h"
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/display.h"
@@ -52,7 +53,7 @@ template <typename Present> Shot shoot(Present present) {
     EXPECT_TRUE(present_shot_request(path.c_str()));
     const u32 sequence = present_shot_seq();
     for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) {
-        if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present(); // draw though nothing has changed
+        if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present(); // draws even though nothing has changed
         present();
         if (gl_renderer_render_thread_active()) gl_renderer_render_thread_sync("test");
     }
@@ -67,7 +68,7 @@ template <typename Present> Shot shoot(Present present) {
 
 Shot shoot() { return shoot(sdl_vblank_present); }
 
-// The display takes a while to resize a window, and then a few pictures to show it.
+// Resizes the window. The display takes a while for that, and then a few pictures to show the new size.
 void resize_window(int w, int h) {
     SDL_SetWindowSize(g_sdl_window, w, h);
     int width = 0, height = 0;
@@ -84,7 +85,7 @@ struct Look {
     int screen = GPU_SCREEN_RAW;
 };
 
-// Steps in all colors, and a slanting edge.
+// Draws steps in all colors, and a slanting edge.
 void draw_picture() {
     std::vector<u16> pixels;
     for (u32 y = 0; y < 512; y++)
@@ -137,7 +138,7 @@ TEST(GlWindow, MatchesTheSoftwareRenderer) {
         const Shot software = show(GR_SOFTWARE, look), opengl = show(GR_OPENGL, look);
         EXPECT_EQ(opengl.w, look.window_w);
         EXPECT_EQ(opengl.h, look.window_h);
-        // At fractional scales, a pixel's square may end a pixel earlier.
+        // At fractional scales, the square of a pixel may end one pixel earlier.
         const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
         // A movie's 24-bit colors may fall between two entries of the screen's color table.
@@ -184,7 +185,7 @@ TEST_F(Effects, GammaBrightensThePicture) {
     EXPECT_NEAR(after, std::sqrt(before / 255.0) * 255, 2);
 }
 
-// A chain that the player wrote: it inverts the picture's colors, in two passes.
+// The player has written a chain of two passes that inverts the colors of the picture.
 TEST_F(Effects, APlayersShadersChangeThePicture) {
     namespace fs = std::filesystem;
     const TempFolder own;
@@ -193,7 +194,7 @@ TEST_F(Effects, APlayersShadersChangeThePicture) {
     std::ofstream(folder / "invert.frag") << "void main() { o = vec4(u_white - textureLod(u_tex, v_uv, 0.0).rgb, 1.0); }\n";
     std::ofstream(folder / "invert.pfx") << "pfx 1\npass a\nshader copy.frag\ninput u_tex source\nfilter nearest\n"
                                             "pass b\nshader invert.frag\ninput u_tex previous\nuniform u_white 1 1 1\n";
-    std::ofstream(folder / "broken.pfx") << "pfx 1\npass a\nshader invert.frag\n"; // no u_tex, no u_white
+    std::ofstream(folder / "broken.pfx") << "pfx 1\npass a\nshader invert.frag\n"; // lacks u_tex and u_white
 
     Shot expected = shoot();
     for (u8& c : expected.rgb) c = u8(255 - c);
@@ -205,7 +206,7 @@ TEST_F(Effects, APlayersShadersChangeThePicture) {
 
     for (u8& c : expected.rgb) c = u8(255 - c);
     gl_renderer_set_post_shader((folder / "broken.pfx").c_str());
-    EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // the picture stays as it was
+    EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // the picture doesn't change
     EXPECT_FALSE(gl_renderer_post_shader_loaded());
     gl_renderer_set_post_shader(nullptr);
 }
@@ -222,13 +223,13 @@ TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
 TEST_F(Effects, ABezelFillsTheBars) {
     resize_window(800, 480);
     constexpr u32 RED = 0xFF0000FF, BLUE = 0xFFFF0000, GREEN = 0xFF00FF00;
-    const u32 broad[] = {GREEN, RED, RED, RED, BLUE, BLUE, BLUE, GREEN}; // its ends are cut off
+    const u32 broad[] = {GREEN, RED, RED, RED, BLUE, BLUE, BLUE, GREEN}; // the ends of this bezel are cut off
     EXPECT_TRUE(gl_renderer_set_bezel(broad, 8, 1));
     const Shot shot = shoot();
     EXPECT_EQ(shot.at(10, 240)[0], 255);
     EXPECT_EQ(shot.at(790, 240)[2], 255);
     EXPECT_EQ(shot.at(10, 240)[1], 0);
-    EXPECT_LT(shot.at(700, 10)[0], 200); // the picture
+    EXPECT_LT(shot.at(700, 10)[0], 200); // still shows the game's picture
 
     gpu_write_gp1(0x07000000 | 16 | 176 << 10); // a picture of few lines near the top leaves the rest of the screen black
     const Shot low = shoot();
@@ -251,7 +252,7 @@ TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
     EXPECT_EQ(shot.at(110, 300)[0], 255);
 }
 
-// Blended pictures wait for the guest's next frame themselves, but an empty screen is shown only once.
+// Blended pictures wait for the guest's next frame, but an empty screen is shown only once. The game must not run faster then.
 TEST_F(Effects, AnEmptyScreenDoesntSpeedUpTheGame) {
     constexpr int FRAMES = 30;
     g_frame_interpolation = true;

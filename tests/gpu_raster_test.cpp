@@ -1,4 +1,4 @@
-// The software renderer against a slow one that follows the rules pixel by pixel, in exact fractions.
+// Compares the software renderer with a slow one, which follows the rules for each pixel with exact fractions.
 #include "runtime/render/software.h"
 #include "tests/gpu_rig.h"
 
@@ -21,7 +21,7 @@ struct Settings {
 struct Corner {
     int x, y, u, v;
     int color[3];
-    int weight = 1; // the nearer, the larger
+    int weight = 1; // larger for corners that are nearer
 };
 
 u32 color24(const int (&color)[3]) { return rgb(u32(color[0]), u32(color[1]), u32(color[2])); }
@@ -132,7 +132,7 @@ private:
     }
 };
 
-// Runs without and with AVX2.
+// Runs each test without and with AVX2.
 class GpuRaster : public testing::TestWithParam<int> {
 protected:
     std::mt19937 random{7};
@@ -167,7 +167,7 @@ protected:
         s.clut_y = between(0, 511);
     }
 
-    // Moves the texture out of the drawing area. Now and then it isn't moved, and may change while it is read.
+    // Moves the texture out of the drawing area. Sometimes it stays where it is, and may change while it is being read.
     void separate_texture() {
         if (chance(20)) return;
         Settings& s = slow.s;
@@ -201,14 +201,14 @@ protected:
         return c;
     }
 
-    // Sets the corner's texture coordinates so that each pixel shows one texel, upright or turned.
+    // Sets the texture coordinates of a corner so that each pixel shows exactly one texel, upright or turned.
     static void show_unscaled(Corner& c, bool turned) {
         const int u = c.x - 300 + 128, v = c.y - 150 + 128;
         c.u = turned ? 255 - v : u;
         c.v = turned ? u : v;
     }
 
-    // Empty when both pictures are the same.
+    // Returns the first difference between the two pictures, or "" if they are the same.
     std::string difference() const {
         for (u32 i = 0; i < VRAM_PIXELS; i++) {
             if (gpu_get_vram()[i] == slow.vram[i]) continue;

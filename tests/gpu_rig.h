@@ -1,4 +1,4 @@
-// Draws on the GPU as a guest does, by words on its two ports, and looks at the result.
+// Helpers for tests that draw on the GPU as a guest does, with words on its two ports, and look at the result.
 #pragma once
 
 #include "common/crc32.h"
@@ -19,12 +19,12 @@ inline u32 uv(int u, int v, u32 attribute = 0) { return attribute << 16 | (u32(v
 inline u32 clut(int x, int y) { return u32(y << 6 | x / 16); }
 inline u32 page(int x, int y, int colors, int blend = 0) { return u32(x / 64 | y / 256 << 4 | blend << 5 | colors << 7); }
 
-// Opcodes are sums of these.
+// These are added to the opcodes below.
 enum : u32 { RAW = 0x01, SEMI = 0x02, TEXTURED = 0x04, QUAD = 0x08, SHADED = 0x10 };
 constexpr u32 POLYGON = 0x20, LINE = 0x40, POLYLINE = 0x48, RECTANGLE = 0x60;
 inline u32 command(u32 opcode, u32 color) { return opcode << 24 | (color & 0xFFFFFF); }
 
-// Everything sent from here is also written to this file, as gp0_player reads it.
+// If this file is set, all words are also written to it, in the format of gp0_player.
 inline std::FILE* recording;
 inline void gp0_word(u32 word) {
     if (recording) std::fprintf(recording, "%08X\n", word);
@@ -34,7 +34,7 @@ inline void gp0(std::initializer_list<u32> words) {
     for (u32 word : words) gp0_word(word);
 }
 
-// Call this between frames if there is no vertical blank, because the drawing per frame is limited.
+// Call this between frames if there is no vertical blank, because the amount of drawing per frame is limited.
 inline void new_frame() { g_gpu.frame_pixels = 0; }
 
 inline void draw_mode(u32 texpage) { gp0({0xE1000000 | texpage}); }
@@ -55,7 +55,7 @@ inline void upload(int x, int y, int w, int h, const std::vector<u16>& pixels) {
     for (size_t i = 0; i < pixels.size(); i += 2) gp0_word(pixels[i] | (i + 1 < pixels.size() ? u32(pixels[i + 1]) << 16 : 0));
 }
 
-// A clean machine whose whole VRAM may be drawn to.
+// Starts a clean machine, and makes all of VRAM the drawing area.
 inline void start() {
     gr_set_backend(GR_SOFTWARE);
     gr_set_scale(1);
@@ -67,7 +67,7 @@ inline void start() {
 inline u16 pixel(int x, int y) { return gpu_get_vram()[y * VRAM_W + x]; }
 inline u32 picture_crc() { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); }
 
-// Writes the colors only, without the mask bit.
+// Writes a part of VRAM as a PNG file, without the mask bits.
 inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_W, int h = VRAM_H) {
     std::vector<u8> rgb_bytes;
     for (int row = y; row < y + h; row++)

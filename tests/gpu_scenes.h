@@ -1,4 +1,4 @@
-// Scenes that show what the GPU can do, each in VRAM's top left quarter.
+// Scenes that show what the GPU can do. Each of them draws a picture in the top left corner of VRAM.
 #pragma once
 
 #include "tests/gpu_rig.h"
@@ -15,7 +15,7 @@ constexpr u32 RED = 0x0000F8, GREEN = 0x00F800, BLUE = 0xF80000, WHITE = 0xF8F8F
 
 constexpr int TEXTURE_X = 640, CLUT_Y = 480;
 
-// A 64 x 64 picture with an outline, a diagonal and a transparent disc; color 0 is the transparent one.
+// Returns a texel of a picture with 64 x 64 texels. It has an outline, a diagonal, and a transparent disc of color 0.
 inline int texture_color(int u, int v, int colors) {
     if (u == 0 || v == 0 || u == 63 || v == 63) return 1;
     if (u == v) return 2;
@@ -43,7 +43,7 @@ inline void upload_textures() {
 
 inline u32 texture_page(int colors, int blend = 0) { return page(TEXTURE_X + 64 * colors, 0, colors, blend); }
 
-// Gray steps from black to white, so that blending shows on all of them.
+// Draws gray steps from black to white, so that blending is visible on all shades.
 inline void background(int x, int y, int w, int h) {
     for (int i = 0; i < w / 16; i++)
         fill(x + i * 16, y, 16, h, rgb(u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16)));
@@ -51,8 +51,8 @@ inline void background(int x, int y, int w, int h) {
 
 // --- Scenes ---
 
-// A movie's picture in the middle of the screen, from a guest with two buffers: it clears what was shown there, uploads
-// the new lines beside it and copies them.
+// Shows a movie in the middle of the screen, as a guest with two buffers does. The guest clears the previous picture, uploads
+// the new lines beside it, and copies them.
 inline void letterboxed_movie() {
     constexpr int COLUMNS = 560, LINES = 120;
     std::vector<u16> before(COLUMNS * 272, 0x5A5A), lines;
@@ -63,7 +63,7 @@ inline void letterboxed_movie() {
     copy(0, 300, 0, 60, COLUMNS, LINES);
 }
 
-// Fans of additive triangles: a pixel that two of them share would shine, one that none has would be dark.
+// Draws fans of additive triangles. A pixel would shine if two triangles shared it, and stay dark if it belonged to none.
 inline void fill_rule() {
     draw_mode(page(0, 0, 0, 1));
     for (int fan = 0; fan < 2; fan++) {
@@ -98,7 +98,7 @@ inline void blending() {
         gp0({command(RECTANGLE | SEMI, 0x4080F8), xy(0, y), xy(320, 15)});
         gp0({command(POLYGON | SHADED | QUAD | SEMI, RED), xy(0, y + 16), GREEN, xy(320, y + 16), RED, xy(0, y + 31), BLUE,
              xy(320, y + 31)});
-        // Only texels with the mask bit blend: outline and diagonal here.
+        // Only texels with the mask bit are blended. Here, these are the outline and the diagonal.
         for (int i = 0; i < 5; i++)
             gp0({command(POLYGON | QUAD | TEXTURED | SEMI, GRAY), xy(i * 64, y + 32), uv(0, 0), xy(i * 64 + 64, y + 32),
                  uv(64, 0, texture_page(2, mode)), xy(i * 64, y + 60), uv(0, 28), xy(i * 64 + 64, y + 60), uv(64, 28)});
@@ -149,7 +149,7 @@ inline void palettes() {
         gp0({command(RECTANGLE | TEXTURED | RAW, 0x40C0FF), xy(138, y + 2), uv(8, 8, palette), xy(32, 32)});
         gp0({command(RECTANGLE | TEXTURED | 0x10, GRAY), xy(138, y + 36), uv(16, 16, palette)}); // 8 x 8
         gp0({command(RECTANGLE | TEXTURED | 0x18, GRAY), xy(150, y + 36), uv(16, 16, palette)}); // 16 x 16
-        // Mirrored, stretched, turned, and shaded
+        // These are mirrored, stretched, turned and shaded.
         gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2), uv(62, 0, texpage),
              xy(236, y + 40), uv(0, 63), xy(174, y + 40), uv(62, 63)});
         gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50), uv(63, 0, texpage),
@@ -159,7 +159,7 @@ inline void palettes() {
     }
 }
 
-// Uses what was just drawn as a texture, and as a palette.
+// Uses what was just drawn, first as a texture and then as a palette.
 inline void drawn_textures() {
     constexpr int X = 768, SIZE = 32;
     fill(0, 0, 320, 240, 0x402000);
@@ -175,8 +175,7 @@ inline void drawn_textures() {
     }
 }
 
-// Textures and palettes change between the sprites that show them: as a whole, in part, or because something is drawn over
-// them.
+// Changes textures and palettes between the sprites that use them: completely, in part, or by drawing over them.
 inline void changing_textures() {
     u32 seed = 1;
     const auto below = [&](int n) {
@@ -231,10 +230,10 @@ inline void copies() {
     background(0, 0, 320, 64);
     gp0({command(POLYGON | SHADED, RED), xy(10, 10), GREEN, xy(60, 10), BLUE, xy(10, 60)});
     copy(0, 0, 0, 80, 64, 64);
-    copy(0, 80, 8, 84, 64, 60); // onto itself, down and right
+    copy(0, 80, 8, 84, 64, 60); // copies the area onto itself, down and to the right
     copy(0, 0, 100, 80, 64, 64);
-    copy(108, 84, 100, 80, 64, 60); // up and left
-    copy(0, 0, 1000, 490, 64, 64);  // over both edges, into the other corners
+    copy(108, 84, 100, 80, 64, 60); // the same, up and to the left
+    copy(0, 0, 1000, 490, 64, 64);  // crosses two edges, so parts appear in the other corners
     copy(1000, 490, 200, 80, 64, 64);
     fill(1008, 500, 48, 24, GREEN);
     copy(0, 0, 0, 160, 320, 40);
@@ -244,13 +243,13 @@ inline void copies() {
 inline void clipping() {
     fill(0, 0, 320, 240, 0x302020);
     draw_area(40, 30, 279, 199);
-    fill(16, 8, 16, 220, RED); // outside of the drawing area, which doesn't apply to fills
+    fill(16, 8, 16, 220, RED); // outside of the drawing area, which doesn't limit fills
     draw_offset(100, 60);
     gp0({command(POLYGON | SHADED | QUAD, RED), xy(-90, -50), GREEN, xy(60, -50), BLUE, xy(-90, 50), WHITE, xy(60, 50)});
-    gp0({command(POLYGON, WHITE), xy(-600, 100), xy(423, 100), xy(100, 130)});                   // 1023 wide: drawn
-    gp0({command(POLYGON, GREEN), xy(-600, 130), xy(424, 130), xy(100, 160)});                   // 1024 wide: not
-    gp0({command(POLYGON | QUAD, BLUE), xy(-700, 0), xy(90, 0), xy(100, 60), xy(170, 90)});      // both triangles fit
-    gp0({command(POLYGON | QUAD, GREEN), xy(-1000, 0), xy(100, -40), xy(110, 20), xy(170, 50)}); // the second only
+    gp0({command(POLYGON, WHITE), xy(-600, 100), xy(423, 100), xy(100, 130)}); // 1023 pixels wide, so it is drawn
+    gp0({command(POLYGON, GREEN), xy(-600, 130), xy(424, 130), xy(100, 160)}); // 1024 pixels wide, so it isn't drawn
+    gp0({command(POLYGON | QUAD, BLUE), xy(-700, 0), xy(90, 0), xy(100, 60), xy(170, 90)});      // both triangles are drawn
+    gp0({command(POLYGON | QUAD, GREEN), xy(-1000, 0), xy(100, -40), xy(110, 20), xy(170, 50)}); // only the second is drawn
     draw_offset(0, 0);
     gp0({command(RECTANGLE, 0x4040F8), xy(250, 180), xy(100, 100)});
     gp0({command(RECTANGLE | 0x18, WHITE), xy(32, 22)});

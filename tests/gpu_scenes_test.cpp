@@ -1,5 +1,7 @@
-// Scenes that were checked by eye once, kept as the CRC of all of VRAM. With GPU_SCENES=FOLDER each scene is written
-// there: its top left quarter as a PNG, and its port words for gp0_player.
+// Draws scenes and compares the CRC of VRAM with that of a picture that was checked by eye.
+//
+// If GPU_SCENES is set to a folder, each scene is written there: the top left quarter of VRAM as a PNG file, and the words for
+// the GPU's port as a file for gp0_player.
 #include "platform/environment.h"
 #include "tests/gpu_scenes.h"
 

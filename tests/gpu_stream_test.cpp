@@ -1,4 +1,4 @@
-// Whatever a guest sends, the GPU stays within its memory, and always finishes.
+// Sends random words to the GPU. Whatever a guest sends, the GPU must stay within its memory and finish its work.
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/state.h"
 #include "runtime/render/soft_thread.h"
@@ -13,13 +13,13 @@ namespace {
 
 constexpr int WORDS = 1'000'000;
 
-// Words that halt the machine on purpose if they arrive where a command is expected.
+// Returns whether the word would halt the machine on purpose, because a command is expected and the word isn't one.
 bool refused(u32 word) { return g_gpu.gp0_state == GP0_COMMAND && !gpu_gp0_command_word_count(u8(word >> 24)); }
 
 struct Noise {
     std::mt19937 random{11};
 
-    // Sparse words as well as dense ones: small sizes, zeros, and everything at its largest.
+    // Returns a random word. Words with few or many bits are common, and so are small sizes, zeros and the largest values.
     u32 word() {
         const u32 a = u32(random()), b = u32(random());
         switch (random() % 8) {
@@ -32,10 +32,10 @@ struct Noise {
         const u32 command = u32(random()) % 9;
         return command << 24 | (word() & 0xFFFFFF);
     }
-    // Now and then, does what the rest of the machine would.
+    // Sometimes does what the rest of the machine would do.
     void neighbors() {
         if (random() % 64 == 0) gpu_write_gp1(control());
-        if (random() % 64 == 0) gpu_write_gp1(0x01000000); // cancels an upload, which might otherwise swallow everything
+        if (random() % 64 == 0) gpu_write_gp1(0x01000000); // cancels uploads, which would otherwise swallow most of the words
         if (random() % 16 == 0) gpu_read_gpuread();
         if (random() % 1024 == 0) look();
     }
@@ -63,7 +63,7 @@ TEST(GpuStream, LeavesTheSamePictureWithAndWithoutTheThread) {
             const u32 word = noise.word();
             if (!refused(word)) gpu_write_gp0(word);
             if (i % 64 == 0) gpu_write_gp1(0x01000000);
-            if (i % 8192) continue; // looking waits for the thread, which should be some way behind
+            if (i % 8192) continue; // look() waits for the thread, which should fall behind a little
             gpu_write_gp1(noise.control());
             noise.look();
         }
@@ -78,7 +78,7 @@ TEST(GpuStream, HandlesRunsOfWordsLikeSingleWords) {
     start();
     Noise noise;
     for (std::vector<u32>& run : runs) {
-        run = {0xE6000000, 0xA0000000, noise.word(), noise.word() & 0x1F001F}; // a small upload, and what follows
+        run = {0xE6000000, 0xA0000000, noise.word(), noise.word() & 0x1F001F}; // a small upload, and the words after it
         for (u32 word : run) gpu_write_gp0(word);
         while (run.size() < RUN) {
             const u32 word = noise.word();
@@ -129,7 +129,7 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
     gr_set_scale(1);
 }
 
-// Scale 2 also draws into the larger shadow and a wide surface.
+// With scale 2, the renderer also draws on an enlarged surface and a wide surface.
 INSTANTIATE_TEST_SUITE_P(Scales, GpuStreamAtScale, testing::Values(1, 2));
 
 } // namespace

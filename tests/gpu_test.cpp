@@ -1,4 +1,4 @@
-// The GPU's ports, display geometry, transfers and drawing lists.
+// Tests the GPU's ports, display geometry, transfers and drawing lists.
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"
@@ -50,7 +50,7 @@ TEST_F(Gpu, ResetKeepsThePictureButNotTheDrawingArea) {
     gpu_write_gp1(0);
     EXPECT_EQ(pixel(15, 15), 0x7FFF);
     gp0({command(RECTANGLE, 0x0000F8), xy(0, 0), xy(16, 16)});
-    EXPECT_EQ(drawn_pixels(0x001F), 1); // the area from (0, 0) to (0, 0)
+    EXPECT_EQ(drawn_pixels(0x001F), 1); // the drawing area is a single pixel
 }
 
 TEST_F(Gpu, AppliesTheSameSettingsAgainAfterAReset) {
@@ -154,10 +154,10 @@ TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     gpu_write_gp1(0x01000000);
     u32 lines[4 * 4 * 4];
     gr_render_display_hires(lines, 8 * sizeof(u32), 0, 0, 4, 2);
-    EXPECT_EQ(lines[7], 0xFFFFFFFF);         // the first row
-    EXPECT_EQ(lines[2 * 8 + 3], 0xFFFFFFFF); // half of the second
+    EXPECT_EQ(lines[7], 0xFFFFFFFF);         // end of the first row
+    EXPECT_EQ(lines[2 * 8 + 3], 0xFFFFFFFF); // the second row has arrived in part
     EXPECT_EQ(lines[2 * 8 + 4], 0xFF000000);
-    gp0({0x02FFFFFF, xy(16, 0), xy(16, 16)}); // the port takes commands again
+    gp0({0x02FFFFFF, xy(16, 0), xy(16, 16)}); // the port accepts commands again
     EXPECT_EQ(pixel(16, 0), 0x7FFF);
 }
 
@@ -171,7 +171,7 @@ TEST_F(Gpu, AnUploadContinuesAfterLoadingAState) {
     const std::vector<u16> saved(vram, vram + VRAM_PIXELS);
     EXPECT_EQ(saved[1023], 0x12);
     EXPECT_EQ(saved[VRAM_W + 1023], 0x16);
-    EXPECT_EQ(saved[VRAM_W], 7); // hasn't arrived yet
+    EXPECT_EQ(saved[VRAM_W], 7); // this pixel hasn't arrived yet
 
     gpu_reset_state(1);
     ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
@@ -192,7 +192,7 @@ TEST_F(Gpu, FlipsSpritesAlsoAfterLoadingAState) {
     gpu_snapshot_write(chip.data());
     draw_mode(0);
     ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
-    for (int first_texel : {1, 0}) { // either way, the chip starts with the odd texel of a pair
+    for (int first_texel : {1, 0}) { // in both cases, the chip starts with the odd texel of a pair
         gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(first_texel, 1), xy(2, 2)});
         for (int i = 0; i < 4; i++) EXPECT_EQ(pixel(i % 2, i / 2), 4 - i) << first_texel;
     }
@@ -225,7 +225,7 @@ TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
     }
 }
 
-// Halfway between two pixels it matters which end a line is drawn from.
+// If a line passes halfway between two pixels, the result depends on the end from which it is drawn.
 TEST_F(Gpu, DrawsLinesFromTheLeft) {
     gp0({command(LINE, WHITE), xy(4, 0), xy(0, 2)});
     constexpr int Y[] = {2, 1, 1, 0, 0}; // as on a console
@@ -245,7 +245,7 @@ TEST_F(Gpu, ShadesPolylinesLikeLinesAlsoAfterLoadingAState) {
     for (int x = 0; x < 64; x++) EXPECT_EQ(pixel(x, 4), pixel(x, 0)) << x;
 }
 
-// However a quad is cut, its triangles leave no gap and share no pixel.
+// No matter how a quad is cut, its two triangles must not leave a gap or share a pixel.
 TEST_F(Gpu, BlendsQuadsOnce) {
     const struct {
         u32 corners[4];
@@ -280,13 +280,13 @@ TEST_F(Gpu, StatesMayContainVerticesFarOutsideThePicture) {
 }
 
 TEST_F(Gpu, PolylinesHaveAtLeastTwoVertices) {
-    gp0({command(POLYLINE, WHITE), xy(0, 0), 0x50005000}); // the second vertex: (0, 0) again
+    gp0({command(POLYLINE, WHITE), xy(0, 0), 0x50005000}); // 0x50005000 is the second vertex, which is (0, 0), too
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_FLAT_POLYLINE));
     gp0({xy(7, 0), 0x5FFF5FFF});
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
     EXPECT_EQ(drawn_pixels(0x7FFF), 8);
 
-    gp0({command(POLYLINE | SHADED, WHITE), xy(0, 1), 0x50005000, xy(7, 1)}); // the second is a color
+    gp0({command(POLYLINE | SHADED, WHITE), xy(0, 1), 0x50005000, xy(7, 1)}); // here, 0x50005000 is a color
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_SHADED_POLYLINE));
     gp0({0x50005000});
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
@@ -331,8 +331,8 @@ TEST_F(Gpu, PicturesArePlacedAsOnATelevision) {
     const struct {
         const char* name;
         u32 h_range, v_range, mode;
-        ScreenArea area; // of 640 x 480
-        i32 first_line;  // of VRAM
+        ScreenArea area; // on a screen of 640 x 480
+        i32 first_line;  // in VRAM
     } rows[] = {
         {"usual", usual_h, usual_v, 0x01, {0, 0, 640, 480}, 0},
         {"moved by the player", range(0x260 - 40, 0xC60 - 40, 12), range(8, 248, 10), 0x01, {0, 0, 640, 480}, 8},
@@ -370,7 +370,7 @@ TEST_F(Gpu, ReadsMoviePixelsAcrossWords) {
     EXPECT_EQ(shown_pixel(info, 0, 0), 0xFF112233u);
     EXPECT_EQ(shown_pixel(info, 1, 0), 0xFF445566u);
 
-    // Uploads reach column 640: 426 pixels. The rest of the line is old.
+    // The upload fills 640 columns, which are 426 pixels of 24 bits. The rest of the line has its old content.
     gpu_write_gp1(0x08000010);
     upload(0, 0, 640, 1, std::vector<u16>(640, 0xFFFF));
     upload(600, 1, 300, 1, std::vector<u16>(300, 0xFFFF));
@@ -394,7 +394,7 @@ TEST_F(Gpu, ANewMovieHeightIsDelayedForThreeFrames) {
         gpu_vblank_tick();
         EXPECT_EQ(gpu_depth24_present_hold_tick(), held);
     }
-    for (u32 end = 199; end > 180; end--) { // the displayed part gets smaller line by line
+    for (u32 end = 199; end > 180; end--) { // the displayed part shrinks line by line
         gpu_write_gp1(0x07000000 | range(16, end, 10));
         gpu_vblank_tick();
         EXPECT_EQ(gpu_depth24_present_hold_tick(), 0) << end;
@@ -414,7 +414,7 @@ TEST_F(Gpu, TheVerticalBlankSwitchesFields) {
     gpu_set_vblank_callback(nullptr);
 }
 
-// Otherwise the player's window would hang while a guest draws without pause.
+// If a guest draws without a pause, the player's window must not hang.
 TEST_F(Gpu, DrawingPerFrameIsLimited) {
     const auto draw = [](u32 color) { gp0({command(RECTANGLE, color), xy(0, 0), xy(1023, 511)}); };
     for (int i = 0; i < 100; i++) draw(WHITE);
@@ -442,7 +442,7 @@ TEST_F(Gpu, WhiteIsFullWhiteOnlyInTheWindow) {
     EXPECT_EQ(shown_pixel(info, 0, 0), 0xFFF8F8F8u);
 
     gpu_set_screen_kind(GPU_SCREEN_CRT);
-    EXPECT_EQ(shown_pixel(info, 2, 0), 0xFF0D0D0Du); // a tube's black
+    EXPECT_EQ(shown_pixel(info, 2, 0), 0xFF0D0D0Du); // black, as a television tube shows it
     gpu_color_scanout(row, 1);
     EXPECT_EQ(row[0], shown_pixel(info, 0, 0));
     gpu_set_screen_kind(7);
@@ -497,7 +497,7 @@ TEST_F(Gpu, WideSurfacesKeepWhatIsOutsideThePicture) {
     EXPECT_EQ(row[427], 0xFFFFFFFFu);
 
     for (int key : {320, 640, 960}) EXPECT_TRUE(gr_wide_set_target(key));
-    EXPECT_FALSE(gr_wide_set_target(5)); // four at most
+    EXPECT_FALSE(gr_wide_set_target(5)); // there are at most four wide surfaces
     EXPECT_EQ(gr_render_wide_display(row.data(), 428 * 4, 5, 0, 1), 0u);
 }
 
@@ -517,14 +517,14 @@ TEST_F(Gpu, FilteringBlendsNeighboringTexels) {
     EXPECT_EQ(gr_texture_filter(), 1);
 }
 
-// The red texture that is drawn has green ones on both sides.
+// The quad uses the red part of a texture, which has green parts on both sides.
 TEST_F(Gpu, HigherResolutionsShowNoTexelsBesideAStretchedTexture) {
     gr_set_scale(4);
     fill(640, 0, 48, 1, 0x00F800);
     fill(656, 0, 16, 1, 0x0000F8);
     const u32 texpage = page(640, 0, 2);
     for (int w = 5; w <= 60; w++)
-        for (const auto& [from, to] : {std::pair{16, 32}, {31, 15}}) { // and mirrored
+        for (const auto& [from, to] : {std::pair{16, 32}, {31, 15}}) { // the second pair is mirrored
             fill(0, 0, 64, 1, 0);
             gp0({command(POLYGON | QUAD | TEXTURED | RAW, 0), xy(0, 0), uv(from, 0), xy(w, 0), uv(to, 0, texpage), xy(0, 1),
                  uv(from, 0), xy(w, 1), uv(to, 0)});
@@ -551,7 +551,7 @@ TEST_F(Gpu, LimitsOfATexture) {
 // --- Records ---
 
 TEST_F(Gpu, DirtyRows) {
-    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // nothing is tracked, so all of them
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // without tracking, all rows count as changed
     gpu_vram_dirty_set_tracking(1);
     gpu_vram_dirty_clear();
     EXPECT_FALSE(gpu_vram_dirty_any());
@@ -583,7 +583,7 @@ TEST_F(Gpu, TimelineKeepsTheLatest) {
 // --- Drawing lists ---
 
 struct List {
-    std::vector<u32> memory;  // indexed by address / 4
+    std::vector<u32> memory;  // the index is the address divided by 4
     std::vector<u32> words{}; // what the GPU received
     int done = -1;
     bool skip = false;
@@ -618,7 +618,7 @@ TEST(GpuList, TakesACycleForEachWord) {
     EXPECT_EQ(list.run(100), 100u);
     EXPECT_EQ(list.words.size(), 4u);
     list.skip = true;
-    EXPECT_EQ(list.run(1), 7u); // unread words take their time too
+    EXPECT_EQ(list.run(1), 7u); // skipped words take as long as others
     EXPECT_TRUE(list.words.empty());
 }
 
@@ -627,7 +627,7 @@ TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
     DmaGpuLlOps ops = List::OPS;
     ops.on_words = [](void* ctx, u32 addr, u32 count) {
         List& l = *static_cast<List*>(ctx);
-        if (addr == 0x28) return 0; // declined, so word 7 is passed on alone
+        if (addr == 0x28) return 0; // declines, so word 7 is passed on alone
         l.words.insert(l.words.end(), &l.memory[addr / 4], &l.memory[addr / 4] + count);
         return 1;
     };

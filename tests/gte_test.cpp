@@ -1,4 +1,4 @@
-// Geometry engine: what the commands recorded from a console (gte_vectors_test) don't cover.
+// Tests parts of the geometry engine that the commands recorded from a console (gte_vectors_test) don't cover.
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
 #include "tests/temp_folder.h"
@@ -34,8 +34,8 @@ TEST(GteRegisters, ReadBackAsOnTheConsole) {
     }
     const Case ctrl[] = {
         {31, 0xFFFFFFFF, 31, 0xFFFFF000}, {31, 0x00001000, 31, 0x00001000},
-        {31, 0x00002000, 31, 0x80002000}, // the summary bit follows the others
-        {26, 0x8000, 26, 0xFFFF8000},     // the plane's distance is unsigned, yet reads back signed
+        {31, 0x00002000, 31, 0x80002000}, // the summary bit is computed from the others
+        {26, 0x8000, 26, 0xFFFF8000},     // the plane's distance is unsigned, but is read back as if it were signed
         {0, 0x12348000, 0, 0x12348000},   {32, 1, 32, 0},
     };
     for (const Case& c : ctrl) {
@@ -76,7 +76,7 @@ TEST(GteCommands, UnknownOnesOnlyClearTheFlags) {
     EXPECT_EQ(gte_read_ctrl(&cpu, 31), 0u);
 }
 
-// The screen column of a vertex 100 units to the right.
+// Returns the screen column of a vertex that is 100 units to the right.
 i16 projected_column() {
     CPUState cpu{};
     gte_write_ctrl(&cpu, 0, 0x1000);
@@ -101,13 +101,13 @@ TEST(GteFieldOfView, ScalesTheDistanceToTheScreen) {
     gte_set_fov_scale(1, 1);
 }
 
-// If one corner of a triangle is unknown, the triangle is left behind in generated pictures.
+// If the source of a corner isn't found, the corner's triangle is left behind in generated pictures.
 TEST(GteSources, UpToFourAreFoundAtOnePosition) {
     gte_fg_source_set(1);
     CPUState cpu{};
     gte_write_ctrl(&cpu, 26, 200);
     int depth = 0;
-    for (int things : {1, 2, 3, 4, 0}) { // more than four: none is returned
+    for (int things : {1, 2, 3, 4, 0}) { // if there are more than four, none is returned
         gte_write_ctrl(&cpu, 7, u32(depth += 1000));
         psx_hle_gte_execute(&cpu, 0x0180001);
         GteSourceRecord found[GTE_SOURCES_AT_PLACE];

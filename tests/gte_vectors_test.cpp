@@ -1,4 +1,5 @@
-// Geometry commands against a real console: registers written, one command, all 64 registers read back.
+// Compares commands of the geometry engine with recordings from a real console. Each recording has the registers before a
+// command, the command, and all 64 registers after it.
 #include "runtime/gte/gte.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +11,7 @@
 
 namespace {
 
-using Registers = std::array<u32, 64>; // data, then control
+using Registers = std::array<u32, 64>; // data registers, followed by control registers
 
 bool parse(std::istream& in, Registers& out) {
     std::string word;

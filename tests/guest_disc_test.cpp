@@ -1,4 +1,4 @@
-// Our own guest software with discs of every kind, from outside: the kernel boots, a program loads and plays.
+// Runs our own guest software with discs of every kind: the kernel boots, and a program loads files and plays sound.
 #include "common/crc32.h"
 #include "platform/process.h"
 #include "tests/disc_rig.h"
@@ -31,7 +31,7 @@ TEST(Boot, IsTheSameFromEveryKindOfImage) {
     write_cue(disc, cue);
     write_iso(disc, iso);
     write_chd(disc, chd);
-    const std::string first = run({"--disc", cue, "--report"}); // ends with a digest of the machine
+    const std::string first = run({"--disc", cue, "--report"}); // the output ends with a digest of the machine
     EXPECT_TRUE(first.starts_with("hello, world\ncycles=")) << first;
     EXPECT_EQ(run({"--disc", iso, "--report"}), first);
     EXPECT_EQ(run({"--disc", chd, "--report"}), first);
@@ -39,12 +39,12 @@ TEST(Boot, IsTheSameFromEveryKindOfImage) {
 
 Sound tone(double hertz, u32 rate) {
     Sound sound = {rate, 2, {}};
-    for (u32 i = 0; i < rate * 3; i++) // two channels of 1.5 seconds
+    for (u32 i = 0; i < rate * 3; i++) // 1.5 seconds with two channels
         sound.samples.push_back(i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * (i / 2) / rate))));
     return sound;
 }
 
-// A disc whose first track has a file and a sound stream of 700 Hz, and whose second track is a tone of 440 Hz.
+// Returns a disc with two tracks. The first has a file and a sound stream of 700 Hz, and the second is a tone of 440 Hz.
 Disc sounding_disc(const std::vector<u8>& content) {
     DiscFile stream;
     stream.path = "STREAM.XA";
@@ -59,7 +59,7 @@ Disc sounding_disc(const std::vector<u8>& content) {
             }};
 }
 
-// Returns a tone's level during one second, which begins a quarter of a second after the sound. Moves `at` past that sound.
+// Returns a tone's level during one second, which begins a quarter of a second after the next sound. Moves `at` past the sound.
 double level_after(const Sound& sound, size_t& at, double hertz) {
     while (at < sound.frames() && !sound.samples[2 * at]) at++;
     std::vector<double> second;
@@ -83,7 +83,7 @@ TEST(Drive, LoadsAndPlays) {
     EXPECT_NEAR(level_after(sound, at, 700), 16000, 200);
 }
 
-// A state is taken while the file is loaded, while the track plays, and while the stream does.
+// States are saved while the file is being loaded, while the track plays, and while the stream plays.
 TEST(Drive, ContinuesFromAState) {
     TempFolder folder;
     const std::string image = folder.path / "disc.chd", wav = folder.path / "sound.wav", state = folder.path / "state.pst";

@@ -1,4 +1,4 @@
-// A machine for tests, with an empty BIOS image, and the few instructions that small guest programs need.
+// Helpers for tests that run small guest programs: a machine with an empty BIOS image, and functions that encode instructions.
 #pragma once
 
 #include "runtime/core/run_loop.h"
@@ -33,7 +33,7 @@ constexpr u32 ori(u32 rt, u32 rs, i32 imm) { return imm_op(13, rs, rt, imm); }
 constexpr u32 addiu(u32 rt, u32 rs, i32 imm) { return imm_op(9, rs, rt, imm); }
 constexpr u32 lw(u32 rt, i32 offset, u32 base) { return imm_op(35, base, rt, offset); }
 constexpr u32 sw(u32 rt, i32 offset, u32 base) { return imm_op(43, base, rt, offset); }
-// Branch distances count instructions from the delay slot.
+// Distances of branches are counted in instructions, starting at the delay slot.
 constexpr u32 bne(u32 rs, u32 rt, i32 distance) { return imm_op(5, rs, rt, distance); }
 constexpr u32 beq(u32 rs, u32 rt, i32 distance) { return imm_op(4, rs, rt, distance); }
 constexpr u32 j(u32 target) { return 2u << 26 | (target >> 2 & 0x3FFFFFF); }
@@ -42,7 +42,7 @@ constexpr u32 mfc0(u32 rt, u32 rd) { return 0x40000000 | rt << 16 | rd << 11; }
 constexpr u32 mtc0(u32 rt, u32 rd) { return 0x40800000 | rt << 16 | rd << 11; }
 } // namespace mips
 
-// Puts code into guest RAM; returns the address after it.
+// Writes code to guest RAM. Returns the address after it.
 inline u32 place(u32 address, std::initializer_list<u32> words) {
     for (u32 word : words) {
         psx_host_write_word(address, word);

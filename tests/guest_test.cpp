@@ -1,4 +1,4 @@
-// Our own guest software on the whole runtime: the kernel boots, a program runs on it and prints what it saw.
+// Runs our own guest software on the whole runtime: the kernel boots, and a program runs on it and prints what it finds.
 #include "platform/files.h"
 #include "platform/process.h"
 #include "tests/temp_folder.h"
@@ -27,14 +27,14 @@ ProcessResult run_guest(const std::string& name, const std::vector<std::string>&
 
 struct GuestProgram {
     const char* name;
-    int exit_code; // what its main returns
+    int exit_code; // returned by the program's main()
     bool devices = false;
 };
 
 const TempFolder CARD_FOLDER;
 const std::string FRESH_CARD = CARD_FOLDER.path / "fresh.mcd";
 void take_fresh_card() {
-    for (const auto& file : std::filesystem::directory_iterator(CARD_FOLDER.path)) // including leftovers of killed programs
+    for (const auto& file : std::filesystem::directory_iterator(CARD_FOLDER.path)) // also removes leftovers of killed programs
         std::filesystem::remove(file);
 }
 
@@ -80,7 +80,7 @@ TEST(Save, IsThereAfterARestart) {
     EXPECT_EQ(run_guest("save", CARD).output, "found save 1\nwrote save 2: 1\n");
 }
 
-// Every frame of the save is the old one or the new one, in the order in which they were written.
+// Expects each frame of the save to be either old or new. Frames are written in order, so no new frame may follow an old one.
 void expect_whole_card(int kill) {
     enum { SAVE = 0x2000, FRAME = 128 };
     std::vector<u8> card;
@@ -106,7 +106,7 @@ TEST(Save, KeepsTheCardIntactIfTheProgramIsKilled) {
         Process game;
         ASSERT_TRUE(game.start(start));
         char text[64];
-        game.read(text, sizeof text); // it has found the card and saves from now on
+        game.read(text, sizeof text); // the game has found the card, and keeps saving from now on
         game.wait(int(random() % LONGEST_LIFE_MS));
         game.kill();
         game.wait();
@@ -130,7 +130,7 @@ void expect_both_saves(const char* when) {
     EXPECT_EQ(found, "AB") << when;
 }
 
-// The game in the state remembers a card without the other game's save.
+// When the state was saved, the card didn't have the other game's save yet.
 TEST(TwoGames, KeepTheirSavesWhenAStateIsLoaded) {
     const std::string state = CARD_FOLDER.path / "state.pst";
     take_fresh_card();

@@ -1,4 +1,4 @@
-// Where the program looks for its BIOS and disc, and which ones it chooses.
+// Tests where the program looks for its BIOS and disc, and which of them it chooses.
 #include "common/crc32.h"
 #include "config/game_config.h"
 #include "config/host_paths.h"
@@ -32,7 +32,7 @@ TEST(HostPaths, InsideAFolderBecomeRelative) {
     for (const auto& c : cases) EXPECT_EQ(PSXTovelV4::relative_to_folder(c.path, f), c.relative) << c.path;
 }
 
-// A cache file beside the executable, removed after the test.
+// A cache file beside the executable. The destructor removes it.
 struct Cache {
     const char* name;
     fs::path path = program_folder() / fs::path(name);
@@ -72,12 +72,12 @@ TEST(FileHash, CoversTheWholeFile) {
     u8 untouched[32];
     EXPECT_EQ(psx_sha256_file(folder.path / "missing", untouched), FILE_HASH_NOT_OPENED);
     EXPECT_NE(psx_sha256_file(folder.path, untouched), FILE_HASH_OK);
-    EXPECT_NE(psx_sha256_file("/dev/zero", untouched), FILE_HASH_OK); // it has no end
+    EXPECT_NE(psx_sha256_file("/dev/zero", untouched), FILE_HASH_OK); // this file never ends
 }
 
 // --- BIOS images ---
 
-// Random bytes with the wanted CRC: the last four are computed backwards from it.
+// Returns random bytes with the requested CRC. The last four bytes are computed backward from it.
 std::vector<u8> image_with_crc(u32 wanted, size_t size) {
     std::vector<u8> image = noise(size, wanted);
     const u32 before = crc32_update(0xFFFFFFFF, image.data(), size - 4);
@@ -134,7 +134,7 @@ TEST(Bios, IsFoundByItsModel) {
     for (const auto& c : cases) EXPECT_EQ(resolve_bios_rom(f / c.asked), f / c.found) << c.asked;
 }
 
-// The player's image is used if it fits; otherwise titles that allow it run on our own BIOS.
+// If the player's image can't be used, titles that allow it run on our own BIOS.
 TEST(Bios, ThePlayersImageIsUsedIfItFits) {
     host_messages_set_unattended(true);
     register_known_bios_images();

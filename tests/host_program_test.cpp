@@ -1,4 +1,4 @@
-// The program as a player starts it: what it accepts, and how it ends when a guest goes wrong.
+// Tests the program as a player starts it: which arguments and files it accepts, and how it ends when a guest goes wrong.
 #include "common/bytes.h"
 #include "platform/clock.h"
 #include "tests/guest_rig.h"
@@ -33,7 +33,7 @@ std::vector<u8> make_program(const Code& code, const std::string& text = "") {
     return exe;
 }
 
-// Writes a disc that boots `exe`. `game` is a second program, which the first may load.
+// Writes a disc that boots `exe`. `game` is a second program, which the first one may load.
 void write_program_disc(const fs::path& image, std::vector<u8> exe, std::vector<u8> game = {}) {
     const std::string settings = "BOOT = cdrom:\\TEST.EXE;1\r\n";
     std::vector<DiscFile> files;
@@ -48,10 +48,10 @@ void write_program_disc(const fs::path& image, std::vector<u8> exe, std::vector<
     write_iso(disc, image);
 }
 
-// A disc that boots a few instructions.
+// Writes a disc that boots a few instructions.
 void write_disc(const fs::path& image, const Code& code) { write_program_disc(image, make_program(code)); }
 
-// Runs the program in a folder of its own, without a window.
+// Runs the program without a window, in a folder of its own.
 struct Player {
     TempFolder folder;
     fs::path program = fs::absolute("bin/psxtovel");
@@ -117,7 +117,7 @@ INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
 TEST(Program, SuspectsAModIfAChangedGameCrashes) {
     const InstalledProgram program;
     fs::remove(program.folder.path / "game.toml");
-    // Reads an address from the second 2 MB of memory, which only mirror the first if no mod adds memory.
+    // The guest uses the second 2 MB of memory, which mirror the first 2 MB unless a mod adds memory.
     write_disc(program.folder.path / "test.iso",
                {lui(T0, 0x8021), lw(T1, 0x1C, T0), NOP, jr(T1), NOP, jr(RA), NOP, PROGRAM + 0x14});
     for (const std::string& change : {patch("f", "0x80010000", "2180083c", "replace = \"0d000000\""), // BREAK
@@ -140,7 +140,7 @@ struct Loop {
 class EndlessGuest : public testing::TestWithParam<Loop> {};
 
 TEST_P(EndlessGuest, CanBeStopped) {
-    // A line on the guest's console says that it has begun.
+    // The guest prints a line to show that it has started.
     Code code = {addiu(A0, ZERO, '\n'), addiu(T0, ZERO, 0xB0), jalr(T0), addiu(T1, ZERO, 0x3D)};
     code.insert(code.end(), GetParam().code.begin(), GetParam().code.end());
     Player player;
@@ -166,21 +166,21 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
     const std::string game = read_all("guest/test_endless_save.exe");
     Player player;
     write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
-    // Closes the program after save 60, after save 120, and right after the first save of a third run.
+    // The program is closed after save 60, after save 120, and then right after the first save of a third run.
     for (const char* moment : {"tty: wrote save 60:", "tty: wrote save 120:", "tty: wrote save "}) {
         Process process;
         ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
         const std::string output = output_until(process, moment);
         ASSERT_NE(output, "");
         EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
-        sleep_ns(20'000'000); // into the middle of the next save
+        sleep_ns(20'000'000); // waits until the next save has begun
         kill(process.id(), SIGTERM);
-        ASSERT_TRUE(process.wait(600000)); // the guest may go on for 45 seconds of its own time
+        ASSERT_TRUE(process.wait(600000)); // the guest may continue for 45 seconds of its own time
         EXPECT_EQ(process.exit_code(), 0);
     }
 }
 
-// The X server ends with the player's session.
+// When the player's session ends, the X server may end before the program.
 TEST(SavingGuest, FinishesSavingAfterTheXServerEnds) {
     const std::string game = read_all("guest/test_save.exe");
     Player player;
@@ -237,7 +237,7 @@ TEST(Program, RefusesABrokenBios) {
     }
 }
 
-// The working folder may belong to another build of the program.
+// The working folder may contain the BIOS of another build.
 TEST(Program, UsesTheBiosNextToIt) {
     Player player;
     player.folder.write("bios/openbios.bin", "another build's");
@@ -246,7 +246,7 @@ TEST(Program, UsesTheBiosNextToIt) {
     EXPECT_EQ(result.exit_code, 0) << result.output;
 }
 
-// The disc boots a loader, which loads the title's program over itself.
+// The disc boots a loader, which then replaces itself with the title's program.
 TEST(Program, FindsTheTitlesProgramBehindALoader) {
     constexpr u32 NAME = PROGRAM + 8 * 4, LOAD_EXEC = 0x51;
     Player player;
@@ -268,7 +268,7 @@ TEST(Program, FindsTheTitlesProgramBehindALoader) {
         << result.output;
 }
 
-// States are kept beside those of the built-in title, and in the same folder with and without a description.
+// The folder for a game's states is the same with and without a description. It is beside the one of the built-in title.
 TEST(Program, GivesEachGameItsOwnSavestates) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
@@ -284,7 +284,7 @@ TEST(Program, GivesEachGameItsOwnSavestates) {
     EXPECT_EQ(found[0], found[1]);
 }
 
-// The second disc has a program of its own; the player may begin with either.
+// Each of the two discs has a program of its own, and the player may start with either of them.
 TEST(Program, LooksForTheSameStatesWithEitherDisc) {
     Player player;
     std::vector<u8> exe = make_program({jr(RA), NOP, jr(RA), NOP});
@@ -335,7 +335,7 @@ TEST(Program, ReportsAnUnusableDisc) {
     Player player;
     const fs::path half = player.folder.path / "half.iso";
     write_disc(half, {jr(RA), NOP});
-    fs::resize_file(half, read_all(half).find("PS-X EXE")); // the copy ended there
+    fs::resize_file(half, read_all(half).find("PS-X EXE")); // an incomplete copy
     const ProcessResult incomplete = player.run({"--disc", "half.iso"});
     EXPECT_EQ(incomplete.exit_code, 1);
     for (const char* told : {"The disc's program can't be read.",

@@ -1,4 +1,4 @@
-// The command line and the environment, as start-up understands them.
+// Tests how start-up interprets the command line and the environment.
 #include "runtime/host/game_mode.h"
 #include "runtime/host/start_args.h"
 #include "tests/disc_rig.h"
@@ -12,7 +12,7 @@ StartArgs read(std::vector<const char*> arguments) {
     return read_start_args(int(arguments.size()), arguments.data());
 }
 
-// What differs from a start without arguments.
+// Returns the settings that differ from those of a start without arguments.
 std::string summary(const StartArgs& a) {
     const StartArgs plain;
     std::string text;
@@ -62,7 +62,7 @@ TEST(StartArgs, AreReadAsDocumented) {
         {{"--disc", "not", "there"}, "bios=there chosen=1 disc=not"},
         {{"--disc"}, ""},
         {{"misspelled.CHD"}, "disc=misspelled.CHD"},
-        {{disc.c_str(), "b.bin"}, "bios=b.bin chosen=1 disc=" + disc}, // no BIOS is that small
+        {{disc.c_str(), "b.bin"}, "bios=b.bin chosen=1 disc=" + disc}, // too small to be a BIOS
         {{"--memcard-dir", "cards", "--window-title", "A title"}, "cards=cards title=A title"},
         {{"--renderer", "opengl", "--renderer", "Vulkan"}, "renderer=1"},
         {{"--renderer", "vulkan", "--debug-port", "4370", "--no-such-thing"}, "renderer=2"},

@@ -1,4 +1,4 @@
-// The host's own keys: which ones they are, and what they do in the savestate menu.
+// Tests the host's own keys: which keys they are, and what they do in the savestate menu.
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/files.h"
@@ -131,7 +131,7 @@ TEST_F(HostKeys, AlwaysIncludeOneForTheMenu) {
         const char* file;
         Key key;
         bool opens;
-        const char* told; // which key players are told about
+        const char* told; // the key that messages mention
     } cases[] = {
         {"", {"F10", 0}, true, "Escape"},
         {"OpenLauncher = Ctrl+F2", {"F2", SDL_KMOD_CTRL}, true, "Ctrl+F2"},

@@ -1,4 +1,4 @@
-// From the player's devices to the console's controllers. SDL's virtual gamepads stand in for real ones.
+// Tests the path from the player's devices to the console's controllers. SDL's virtual gamepads are used instead of real ones.
 #include "config/keybinds.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
@@ -97,7 +97,7 @@ TEST_F(Input, AGamepadSelectsSavestates) {
     start("AUTO", "", PLAYER_ANALOG);
     slots_open(0, false);
     const struct {
-        int button, x, y; // -1: none
+        int button, x, y; // -1 if there is none
         int moved;
     } steps[] = {{SDL_GAMEPAD_BUTTON_DPAD_DOWN, 0, 0, 4},
                  {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, 0, 0, 1},
@@ -225,7 +225,7 @@ TEST_F(Input, ASinglePlayerCanUseAnyGamepad) {
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL)) << "the game hasn't noticed anything";
 
     first.reset();
-    first = std::make_unique<VirtualGamepad>("One"); // plugged in again after charging
+    first = std::make_unique<VirtualGamepad>("One"); // the player plugs it in again after charging
     drain_host_events();
     EXPECT_EQ(g_players[0].instance, second.id);
     second.unplug();
@@ -265,7 +265,7 @@ TEST_F(Input, APadIsDigitalUntilTheGameSwitchesToAnalog) {
     }
 }
 
-// Hardly any game supports a JogCon.
+// Normally, a wheel is used as an ordinary controller, because hardly any game supports a JogCon.
 TEST_F(Input, AWheelIsAJogconIfForceFeedbackIsOn) {
     VirtualGamepad wheel("Some G29 Racing");
     start("auto", "", PLAYER_ANALOG);

@@ -1,4 +1,4 @@
-// What the interpreter's instructions do. Each case runs in both of its modes: decoded blocks, and one instruction at a time.
+// Tests the interpreter's instructions. Each case runs in both modes: with decoded blocks, and one instruction at a time.
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/icache.h"
@@ -42,7 +42,7 @@ INSTANTIATE_TEST_SUITE_P(Ways, Interpreter, testing::Values(DECODED, ONE_AT_A_TI
 
 // --- Arithmetic ---
 
-// rs is t0, rt is t1, the result is v0.
+// An instruction whose operands rs and rt are t0 and t1. The result is in v0.
 struct Calculation {
     const char* name;
     u32 word, t0, t1, result;
@@ -132,7 +132,7 @@ TEST_P(Interpreter, LoadsExtend) {
     }
 }
 
-// A register of 0xAABBCCDD and a word of 0x11223344 at each of the four alignments.
+// The register contains 0xAABBCCDD and the word 0x11223344. The instructions use all four alignments.
 TEST_P(Interpreter, UnalignedAccessesMerge) {
     const struct {
         const char* name;
@@ -169,13 +169,13 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
         EXPECT_EQ(cpu->gpr[A0], DATA + 1) << c.name;
         EXPECT_EQ(cpu->cop0[SR], 0x404u) << c.name;
     }
-    // in a delay slot, EPC is the branch's address, and the highest bit of CAUSE is set
+    // If the fault is in a delay slot, EPC is the address of the branch, and the highest bit of CAUSE is set.
     run_code({beq(ZERO, ZERO, 2), lw(T0, 0, S0), NOP});
     EXPECT_EQ(cpu->gpr[V0], u32(CODE));
     EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);
 }
 
-// Without a handler, these faults are reported, or ignored as in the test Calculates.
+// If there is no handler, these faults are reported or ignored, as in the test Calculates.
 TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
     place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), NOP, jr(ZERO), NOP});
     enum : u32 { FETCH_ERROR = 6 << 2, BREAK = 9 << 2, UNKNOWN = 10 << 2, NO_COPROCESSOR = 11 << 2, OVERFLOWED = 12 << 2 };
@@ -208,7 +208,7 @@ TEST_P(Interpreter, ALoadedValueArrivesOneInstructionLater) {
     auto move = [](u32 to, u32 from) { return three(33, to, from, ZERO); };
     const struct {
         const char* name;
-        std::initializer_list<u32> code; // T0 is 1, memory holds 7 and 9
+        std::initializer_list<u32> code; // at the start, T0 is 1 and memory contains 7 and 9
         u32 v0, v1;
     } cases[] = {{"the next one finds the old value", {lw(T0, 0, S0), move(V0, T0), move(V1, T0)}, 1, 7},
                  {"a branch too", {lw(T0, 0, S0), beq(T0, V0, 2), move(V1, T0), move(V0, T0)}, 1, 7},
@@ -221,7 +221,7 @@ TEST_P(Interpreter, ALoadedValueArrivesOneInstructionLater) {
                   0x70001}};
     cpu->gpr[S0] = DATA;
     for (auto& c : cases) {
-        for (u32 at : {u32(CODE), CODE + 0xFC, u32(KERNEL_CODE)}) { // 0xFC: across the end of a decoded block
+        for (u32 at : {u32(CODE), CODE + 0xFC, u32(KERNEL_CODE)}) { // at 0xFC, the code crosses the end of a decoded block
             place(DATA, {7, 9});
             cpu->gpr[T0] = cpu->gpr[V0] = 1;
             run_code(c.code, at);
@@ -275,7 +275,7 @@ TEST_P(Interpreter, CallsLinkBeforeTheirDelaySlot) {
 // --- Code that changes ---
 
 TEST_P(Interpreter, CodeCanBeRewritten) {
-    // the loop's second pass runs the instruction that the first pass wrote over the first one
+    // In its first pass, the loop replaces its own first instruction. The second pass has to run the new one.
     cpu->gpr[T0] = addiu(V0, V0, 100);
     cpu->gpr[S0] = CODE;
     cpu->gpr[V0] = 0;
@@ -294,7 +294,8 @@ TEST_P(Interpreter, DataMayDirectlyFollowTheCode) {
 
 // --- Time ---
 
-// An instruction that touches a loaded register ends the load's free cycles, so this decides what code costs.
+// An instruction that uses a loaded register ends the free cycles of the load. The cost of code therefore depends on which
+// registers each instruction uses.
 TEST(Instructions, TouchTheirRegisters) {
     const struct {
         const char* name;
@@ -322,8 +323,8 @@ TEST(Instructions, TouchTheirRegisters) {
     }
 }
 
-// Programs of random instructions with branches, calls, loads from several memories and stores next to and into their
-// own code. Some have a handler that steps over faults.
+// A program of random instructions. It has branches, calls, loads from several memories, and stores near its own code and into
+// it. Some programs have a handler that skips faulting instructions.
 class RandomProgram {
 public:
     explicit RandomProgram(u32 seed) : random_(seed) {
@@ -348,7 +349,7 @@ public:
         for (u32& word : data_) word = random_();
     }
 
-    // Resets all that the program can see, runs it, and returns the resulting state.
+    // Resets everything that the program can see, and runs the program. Returns the resulting state.
     std::vector<u32> run(CPUState* cpu, Way way) {
         psx_host_write_block(start_, words_.data(), 4 * (u32)words_.size());
         place(VECTOR, {handles_faults_ ? mfc0(K0, EPC) : 0, NOP, addiu(K0, K0, 4), jr(K0), RFE});
@@ -395,7 +396,8 @@ private:
         if (handles_faults_ && below(16) == 0) offset |= 1;
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
-    // Writes into the program itself, but not into the next few instructions: it isn't defined when those would see the change.
+    // Returns an instruction that changes the program, but not the next few instructions. For those, it isn't defined when a
+    // change takes effect.
     u32 code_change(u32 n) { return n + 9 < length_ ? sw(S4, (i32)(4 * (n + 9 + below(length_ - n - 9))), S3) : NOP; }
     u32 branch(u32 n) {
         i32 ahead = 1 + (i32)below(std::min(length_ - n - 1, 40u));
@@ -424,7 +426,7 @@ TEST(InterpreterWays, AgreeOnStateAndTime) {
     for (u32 seed = 0; seed < 5000; seed++) {
         RandomProgram program(seed);
         auto run = [&](Way way) {
-            psx_guest_cycle_scale_set(1); // forgets fractions of cycles
+            psx_guest_cycle_scale_set(1); // resets fractions of cycles
             psx_guest_cycle_scale_set(seed % 8 ? 1 : 1 + seed / 8 % 8);
             return program.run(cpu, way);
         };

@@ -1,4 +1,4 @@
-// Interrupts seen from guest programs: when the handler runs, and where the guest goes on.
+// Tests interrupts from the perspective of guest programs: when the handler runs, and where the guest continues.
 #include "runtime/core/cycles.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
@@ -21,13 +21,13 @@ enum : u32 { ALLOW = 0x401 }; // status register: interrupts on, hardware line o
 
 u32 word_at(u32 address) { return psx_guest_read_word(address); }
 
-// Acknowledges everything, counts the call, returns.
+// Installs a handler that acknowledges all interrupts and counts its calls.
 void place_plain_handler() {
     place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO),
                    mfc0(K0, EPC), NOP, jr(K0), RFE});
 }
 
-// Waits until the handler was called `calls` times, then ends the guest.
+// Installs a program that ends after `calls` calls of the handler.
 void place_waiting_main(i32 calls) {
     place(MAIN, {addiu(T1, ZERO, calls), lw(T0, CALLS, ZERO), NOP, bne(T0, T1, -3), NOP, jr(ZERO), NOP});
 }
@@ -39,7 +39,7 @@ struct Interrupts : testing::Test {
         psx_write_word(I_MASK, lines);
         cpu->cop0[SR] = ALLOW;
     }
-    // Timer 0 interrupts every `cycles`.
+    // Makes timer 0 raise an interrupt every `cycles` cycles.
     void start_timer(u32 cycles) {
         psx_write_word(0x1F801108, cycles);
         psx_write_word(0x1F801104, 0x58);
@@ -63,7 +63,7 @@ TEST_F(Interrupts, EachVerticalBlankCallsTheHandlerOnce) {
 
 TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
     place_plain_handler();
-    // counts down for longer than a frame, notes the calls so far, then enables interrupts
+    // The guest counts down for longer than a frame. Then it remembers the number of calls so far, and enables interrupts.
     place(MAIN, {lui(T0, 10), bne(T0, ZERO, -1), addiu(T0, T0, -1), lw(S0, CALLS, ZERO), ori(T1, ZERO, ALLOW), mtc0(T1, SR),
                  beq(ZERO, ZERO, 1), NOP, lw(S0 + 1, CALLS, ZERO), NOP, jr(ZERO), NOP});
     psx_write_word(I_MASK, 1);
@@ -100,12 +100,13 @@ TEST_F(Interrupts, EventsShowWhatDelaysAnInterrupt) {
             if (g_event_ring.get(n)->kind == EVENT_IRQ_GATE) gates.push_back(g_event_ring.get(n)->detail);
         ASSERT_FALSE(gates.empty()) << c.gate;
         EXPECT_EQ(gates[0], c.gate);
-        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // reported once, though every block end has checked
+        // The delay is reported only once, even though each block end has checked it.
+        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate;
     }
 }
 
 TEST_F(Interrupts, ASoftwareInterruptComesBeforeTheNextInstruction) {
-    // the handler clears the request and notes where it was called
+    // The handler clears the request, and stores the address at which it was called.
     place(VECTOR, {mtc0(ZERO, CAUSE), mfc0(K0, EPC), NOP, sw(K0, CALLS, ZERO), jr(K0), RFE});
     place(MAIN,
           {ori(T0, ZERO, 0x301), mtc0(T0, SR), ori(T0, ZERO, 0x100), mtc0(T0, CAUSE), lw(S0, CALLS, ZERO), NOP, jr(ZERO), NOP});
@@ -135,7 +136,7 @@ TEST_F(Interrupts, AnInterruptDuringItsOwnHandlerIsntDelayed) {
 
 TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
     enum : u32 { OTHER_PC = 0x510, OTHER_SP = 0x514, THREAD_B = 0x80020000 };
-    // swaps program counter and stack of the running thread with the ones stored
+    // The handler swaps the program counter and stack of the running thread with those of the other thread.
     place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO),
                    lw(K1, OTHER_SP, ZERO), sw(SP, OTHER_SP, ZERO), addiu(SP, K1, 0), lw(K0, OTHER_PC, ZERO), mfc0(K1, EPC), NOP,
                    sw(K1, OTHER_PC, ZERO), jr(K0), RFE});
@@ -149,14 +150,14 @@ TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
     cpu->gpr[SP] = 0x801FFF00;
     run_from(cpu, MAIN);
     EXPECT_EQ(psx_interrupt_stats().escapes, 2001u);
-    EXPECT_EQ(cpu->gpr[SP], 0x801F0000u); // an odd number of switches
+    EXPECT_EQ(cpu->gpr[SP], 0x801F0000u); // the number of switches is odd
     EXPECT_GT(cpu->gpr[S0], 2001u * 10);
     EXPECT_NEAR(cpu->gpr[S0], cpu->gpr[S0 + 1], cpu->gpr[S0] / 10);
 }
 
 TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
     enum : u32 { DEPTH = 0x520, DEEPEST = 6 };
-    // saves EPC and SR, enables interrupts again and waits for five more handlers on top of itself
+    // The handler saves EPC and SR, enables interrupts again, and waits until five more handlers have run on top of it.
     place(VECTOR, {addiu(SP, SP, -16),
                    sw(T0, 0, SP),
                    mfc0(K0, EPC),
@@ -183,7 +184,7 @@ TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
                    addiu(SP, SP, 16),
                    jr(K0),
                    RFE});
-    // the innermost handler stops the timer, so that no other interrupt comes while the handlers return
+    // The innermost handler stops the timer, so that no further interrupt comes while the handlers return.
     place(MAIN, {addiu(T1, ZERO, DEEPEST), lw(T0, CALLS, ZERO), NOP, bne(T0, T1, -3), NOP, jr(ZERO), NOP});
     allow(1 << IRQ_TIMER0);
     start_timer(5000);
@@ -257,7 +258,7 @@ TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
 
 // --- At the exact instruction ---
 
-// Returns how much the delay from the timer's interrupt to the handler's reading of the timer varies, in cycles.
+// Returns by how many cycles the delay varies between the timer's interrupt and the handler's reading of the timer.
 u32 spread_of_delays(CPUState* cpu) {
     enum : u32 { LOOP = 0x80010400, TIMES = 100, FIRST = 0x80020000, TIMER = 0x1100 };
     place(VECTOR, {lui(K0, 0x1F80), lw(K1, TIMER, K0), sw(ZERO, 0x1070, K0), sw(K1, 0, S0), addiu(S0, S0, 4), mfc0(K0, EPC),

@@ -1,4 +1,4 @@
-// Keys and buttons that the launcher changes, and what its files hold afterwards.
+// Tests changing keys and buttons in the launcher, and the files that are written.
 #include "config/host_keymap.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/bindings/pad_store.h"
@@ -38,7 +38,7 @@ protected:
     }
     bool holds(const char* name, const std::string& lines) const { return read(name).find(lines) != std::string::npos; }
 
-    // Each test has its own files, because the stores keep what they have read.
+    // The folder is new for each test, because the stores keep what they have read.
     const TempFolder folder;
     const std::string config = path("config.ini");
     TovelLauncherCGameInfo info = {};
@@ -86,7 +86,7 @@ TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
     EXPECT_EQ(read("config.ini"), "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
                                   "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
 
-    for (const char key : {',', '#'}) { // characters that have a meaning in the file
+    for (const char key : {',', '#'}) { // these characters have a meaning in the file
         launcher_binds_set_hotkey(&model, 4, u32(key), 0x40);
         launcher_binds_set_hotkey(&model, 14, u32(key), 0);
         launcher_binds_load(&model, config.c_str(), path("keybinds.ini").c_str());
@@ -116,7 +116,7 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     launcher_binds_rename_psx_gamepad(&model, 1, "Mine");
     launcher_binds_sync_psx_pad_sources(&model, pads, 2);
     EXPECT_STREQ(model.settings.pad_name[0], "Mine");
-    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0); // unplugged
+    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0); // the gamepad is unplugged
     EXPECT_EQ(model.settings.pad_id[0], 0);
     EXPECT_STREQ(model.settings.guid[0], "cd34");
 
@@ -131,7 +131,7 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     EXPECT_FALSE(holds("input.ini", "cd34"));
 }
 
-// A file written by hand: short, with lists and comments, and in an order of its own.
+// A file that a player has written: short, with lists and comments, and in its own order.
 constexpr char BY_HAND[] = "; by hand\r\n\r\n[mapping.AB12]\r\n; jump with both\r\ncross = a, rightshoulder ; yes\r\n"
                            "square=x;duck\r\ncircle = none # off\r\nDEADZONE = 20\r\n\r\n[gamepads]\r\nAB12 = Pad #1\r\n"
                            "; general\r\n[mapping]\r\nl2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end";
@@ -191,7 +191,7 @@ TEST_F(Bindings, AnyGamepadIsUsedUntilThePlayerChoosesOne) {
     launcher_model_set_source(&model, 0, SOURCE_KEYBOARD, 0, nullptr, nullptr);
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
-    model.settings.any_pad[0] = true; // the keyboard was only used because no gamepad was connected
+    model.settings.any_pad[0] = true; // the keyboard was only used because there was no gamepad
     launcher_binds_sync_psx_pad_sources(&model, nullptr, 0);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);
@@ -227,7 +227,7 @@ TEST_F(Bindings, IdenticalGamepadsKeepTheirPlayers) {
 }
 
 TEST_F(Bindings, OtherConsolesHaveTheirOwnFiles) {
-    start("GAME BOY"); // where a key has only one function
+    start("GAME BOY"); // on this console, each key has only one function
     launcher_binds_set_button_slot(&model, 1, 0, 0, 81);
     EXPECT_EQ(model.key_labels[0][1], "(unbound)");
     EXPECT_TRUE(holds("keybinds.ini", "keyboard.up.0=key:81\n"));
@@ -250,7 +250,7 @@ TEST_F(Bindings, OtherConsolesHaveTheirOwnFiles) {
 
     start("SUPER NINTENDO");
     bool held[512] = {};
-    held[27] = held[25] = true; // X and V: A and R
+    held[27] = held[25] = true; // X and V, which stand for the buttons A and R
     EXPECT_EQ(tovelui_keybinds_read_player(held, 1), 0b000000001001u);
     launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 1, "Pad", "ab12");
     launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_BUTTON, 2, 0); // A

@@ -1,4 +1,4 @@
-// What the launcher has for other consoles: patches, saves, filters for their pictures; and its UDP ports.
+// Tests what the launcher has for other consoles: patches, saves and picture filters. Also tests the launcher's UDP ports.
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "launcher/consoles/consoles.h"
@@ -30,8 +30,8 @@ TEST(RomPatch, AppliesIpsPatches) {
         {"PATCH\0\0\4\0\0\0\3zEOF"sv, "abcdzzz"sv, true},
         {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // without an end marker
         {"IPS32\0\0\0\2\0\1-EEOF"sv, "ab-def"sv, true},
-        {"PATCH\0\0\1\0\5XY"sv, ""sv, false}, // cut short
-        {"PATCHEEOF"sv, ""sv, false},         // the end marker of large files doesn't count here
+        {"PATCH\0\0\1\0\5XY"sv, ""sv, false}, // the data is incomplete
+        {"PATCHEEOF"sv, ""sv, false},         // only large files have this end marker
         {"OTHER\0\0\1\0\1X"sv, ""sv, false},
         {"PATCH"sv, ""sv, false},
     };
@@ -58,12 +58,12 @@ std::vector<u8> bps(std::string_view source, std::string_view target, std::strin
 }
 
 TEST(RomPatch, AppliesBpsPatches) {
-    // "ab" from the same position, "X" from the patch, "de" from the source, then "X" and what follows from the result.
+    // The target has "ab" from the same position, "X" from the patch, "de" from the source, and "Xde" from the target itself.
     constexpr std::string_view source = "abcdef", target = "abXdeXde", actions = "\x84\x81X\x86\x86\x8B\x84";
     std::vector<u8> out, patch = bps(source, target, actions);
     EXPECT_TRUE(rom_patch_apply(bytes(source), patch, out));
     EXPECT_EQ(out, bytes(target));
-    EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // another file
+    EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // the source is a different file
     EXPECT_TRUE(out.empty());
     EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // one too many
     for (size_t i = 0; i < patch.size(); i++) {
@@ -177,7 +177,7 @@ TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
     EXPECT_EQ(show(guard, tovel_flash_guard_apply, 0xFFFFFFFF), 1);
     EXPECT_LE(frame[0] & 255, 12u);
     for (int i = 0; i < 10; i++) show(guard, tovel_flash_guard_apply, i % 2 ? 0xFFFFFFFF : 0xFF000000);
-    EXPECT_LE(frame[0] & 255, 40u); // still dimmed, because it keeps flashing
+    EXPECT_LE(frame[0] & 255, 40u); // still dimmed, because the picture keeps flashing
     tovel_flash_guard_stats stats;
     tovel_flash_guard_get_stats(guard, &stats);
     EXPECT_EQ(stats.frames_seen, 12u);

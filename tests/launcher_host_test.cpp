@@ -1,4 +1,4 @@
-// What the host tells the launcher, and how it answers, without the launcher's window.
+// Tests what the host tells the launcher and how it handles the launcher's requests, without the launcher's window.
 #include "common/bytes.h"
 #include "common/sha1.h"
 #include "common/text.h"
@@ -53,12 +53,12 @@ TEST(LauncherSettings, UnchangedValuesStayAsTheyWere) {
     EXPECT_EQ(trip.shown.fast_forward_speed, 25);
     EXPECT_STREQ(trip.shown.guid[0], "");
     EXPECT_STREQ(trip.shown.guid[1], "030000005e0400008e02000010010000");
-    copy_text(trip.edited.guid[0], "03000000de280000ff11000001000000"); // the gamepad that happened to be connected
+    copy_text(trip.edited.guid[0], "03000000de280000ff11000001000000"); // the gamepad that is connected at the moment
     trip.edited.any_pad[0] = 1;
     const UserSettings before = s;
     trip.take_back();
     EXPECT_EQ(s, before) << "nor was anything chosen";
-    trip.shown.source[0] = SOURCE_KEYBOARD; // until a gamepad was connected
+    trip.shown.source[0] = SOURCE_KEYBOARD; // the keyboard was used until a gamepad was connected
     trip.shown.any_pad[0] = 1;
     trip.take_back();
     EXPECT_EQ(s, before);
@@ -178,7 +178,7 @@ TEST_F(Adapter, ReportsWhichDiscsArePlayable) {
         EXPECT_TRUE(c.message ? disc.message == std::string(c.message) : *disc.message != 0) << disc.message;
     }
     title.id = "";
-    title.discs = {"1.iso", "2.iso"}; // the player's own files have other names
+    title.discs = {"1.iso", "2.iso"}; // the player's own files have different names
     TovelLauncherCDiscVerify disc;
     for (const std::string second : {"SLUS-12345", "SLUS-12346"}) {
         title.disc_serials = {"SLUS-12344", second};
@@ -219,7 +219,7 @@ TEST_F(Adapter, ChecksTheWholeDiscInTheBackground) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
-    title.has_disc_crc = true; // of another disc
+    title.has_disc_crc = true; // belongs to another disc
     TovelLauncherCDiscVerify disc;
     ASSERT_EQ(ae_disc_recognize(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
@@ -270,7 +270,7 @@ TEST_F(Adapter, ReportsWhichBiosImagesAreUsable) {
     EXPECT_STREQ(verify("none.bin").message, "BIOS file not found.");
     EXPECT_STREQ(verify("long.bin").message, "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
     EXPECT_FALSE(verify("zeros.bin").accepted);
-    EXPECT_FALSE(verify("zeros.bin").needs_build); // no build makes it known
+    EXPECT_FALSE(verify("zeros.bin").needs_build); // a build wouldn't make the image known
     u32 crc = 0;
     bios_backend_for_file(path("zeros.bin"), &crc);
     s_image.crc32 = crc;
@@ -292,7 +292,7 @@ TEST_F(Adapter, ConvertsRawDumps) {
     const Disc disc = small_disc();
     std::string dump;
     for (u32 lba = 0; lba < disc.sector_count(); lba++) {
-        u8 sector[2448] = {}; // the last 96 bytes are its subchannels
+        u8 sector[2448] = {}; // the last 96 bytes are the sector's subchannels
         disc.read(lba, sector);
         dump.append(reinterpret_cast<const char*>(sector), sizeof sector);
     }

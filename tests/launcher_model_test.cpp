@@ -1,4 +1,4 @@
-// What the launcher's pages read and change, without a window.
+// Tests the values that the launcher's pages read and change, without a window.
 #include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model.h"
@@ -161,7 +161,7 @@ TEST_F(Launcher, RecognizesEachDiscOfASet) {
     EXPECT_EQ(launcher_model_disc_label(&model, 2), "Disc 12");
     EXPECT_EQ(model.settings.disc_selected, 2);
 
-    EXPECT_EQ(launcher_model_autofill_sibling_discs(&model), 1); // there is no disc 12
+    EXPECT_EQ(launcher_model_autofill_sibling_discs(&model), 1); // disc 12 is missing
     EXPECT_EQ(launcher_model_disc_path(&model, 0), first);
     EXPECT_FALSE(launcher_model_can_finish_setup(&model));
     const std::string last = file("Our Game (Disc 12).cue");
@@ -185,7 +185,7 @@ TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
     launcher_model_set_rom(&model, good.c_str());
     EXPECT_TRUE(launcher_model_can_launch(&model));
     launcher_model_finish_setup(&model);
-    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // read by the host, which knows the disc's title
+    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // the host reads this file, and knows the disc's title
     start();
     EXPECT_EQ(model.game.path, "");
 }
@@ -237,7 +237,7 @@ std::atomic<bool> g_may_finish;
 
 int build(const char* in, char* out, size_t size, char* message, size_t message_size, LauncherProgressFn progress, void* user) {
     progress(user, 0.5f, "Half way");
-    progress(user, -1, ""); // changes neither the progress nor the text
+    progress(user, -1, ""); // leaves the progress and the text as they are
     while (!g_may_finish) std::this_thread::yield();
     snprintf(out, size, "%s", strstr(in, "good") ? "new_program" : "");
     snprintf(message, message_size, "%s", "It can't be built.");
@@ -277,7 +277,8 @@ TEST_F(Launcher, BuildsInTheBackgroundAndStartsTheNewProgram) {
 }
 
 TEST_F(Launcher, ConvertsADumpWithoutBuildingAnything) {
-    info.prepare_disc_with_progress = info.rebuild = build; // one writes the game's sources, the other builds them
+    // The first function writes the game's sources, and the second one builds them.
+    info.prepare_disc_with_progress = info.rebuild = build;
     info.generates_before_build = 1;
     info.prepare_disc = [](const char* in, char* out, size_t size, char*, size_t) {
         return int(snprintf(out, size, "%s", strstr(in, "dump") ? "converted.cue" : "") > 0);
@@ -304,7 +305,7 @@ TEST_F(Launcher, LooksAgainForToolsThatItCannotDownload) {
     launcher_model_start_ensure_toolchain(&model);
     EXPECT_FALSE(model.job.running || model.setup.media_step);
     EXPECT_NE(model.error, "");
-    s_has_tools = 1; // installed meanwhile
+    s_has_tools = 1; // the player has installed the tools in the meantime
     launcher_model_start_ensure_toolchain(&model);
     EXPECT_TRUE(model.setup.media_step);
     EXPECT_EQ(model.error, "");
@@ -321,7 +322,7 @@ TEST_F(Launcher, BindsAllButtonsInTurn) {
         order.push_back(model.capture.target);
     }
     ASSERT_EQ(order.size(), 24u);
-    EXPECT_EQ(order[8], 6u); // after the directions, Cross
+    EXPECT_EQ(order[8], 6u); // Cross comes after the directions
     std::sort(order.begin(), order.end());
     for (u32 row = 0; row < 24; row++) EXPECT_EQ(order[row], row);
     EXPECT_EQ(launcher_model_begin_capture(&model, 24), 24u);

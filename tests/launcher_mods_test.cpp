@@ -1,5 +1,5 @@
-// The launcher's mod pages with the real mod runtime, used as a player does: a script clicks, and a fake of the desktop's file
-// dialog chooses files.
+// Tests the launcher's mod pages with the real mod runtime, in the way that a player uses them. A script clicks, and a fake
+// version of the desktop's file dialog chooses files.
 #include "launcher/mods/mods_local.h"
 #include "platform/environment.h"
 #include "runtime/mods/launcher_provider.h"
@@ -67,7 +67,8 @@ struct ModPages : testing::Test, ModsFolder {
     void play(const std::string& script) {
         play_launcher("view:mods; wait:4; " + script + "; quit", info, settings, (folder.path / "game.cue").c_str());
     }
-    std::string enabled() const { // the ids of all enabled features
+    // Returns the ids of all enabled features.
+    std::string enabled() const {
         std::string ids;
         TovelLauncherCModFeature feature;
         for (int i = 0; mods.feature_get(nullptr, i, &feature); i++) ids += feature.enabled ? feature.id : "";
@@ -84,7 +85,8 @@ TEST_F(ModPages, InstallEnableAndRemove) {
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
-    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // enabling the feature asked the player for this file
+    // The player had to choose this file when the feature was enabled.
+    EXPECT_EQ(std::string(song.path), folder.path / "song.bin");
 
     play("press:Disable all; wait:4");
     EXPECT_EQ(enabled(), "");

@@ -1,5 +1,5 @@
-// The online pages as a player uses them, with a session layer that has no network; also the list of ignored and blocked
-// people, and emoji.
+// Tests the online pages in the way that a player uses them, with a session layer that has no network. Also tests the list of
+// ignored and blocked people, and emoji.
 #include "common/png.h"
 #include "launcher/mod_provider.h"
 #include "launcher/online/moderation.h"
@@ -68,7 +68,7 @@ TEST(Moderation, IdentifiesPlayersByAccount) {
 
 TEST(Emoji, AreFoundAsWholeSequences) {
     const struct {
-        const char *text, *found; // "": none
+        const char *text, *found; // "" if there is none
     } cases[] = {
         {"go #\u20E3 now", "#\u20E3"},
         {"# 1 *", ""},
@@ -94,7 +94,7 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     const auto sheet = [](u32 width, u32 height) {
         const fs::path path = folder() / "flags.png";
         std::vector<u8> pixels(size_t(width) * height * 4);
-        const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // the cell of DE's flag
+        const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // position of the German flag
         for (u32 y = 0; y < cell; y++)
             for (u32 x = 0; x < cell; x++) {
                 u8* pixel = &pixels[((top + y) * width + left + x) * 4];
@@ -171,7 +171,7 @@ TEST(OnlinePages, HostALobbyAndStartTheMatch) {
                           "press:PLAY; wait:10"),
               LAUNCHER_PLAY);
     EXPECT_TRUE(window.layer.was_called("host Ada's Lobby online 2"));
-    EXPECT_TRUE(window.layer.was_called("delay 7")); // the other player is 100 ms away
+    EXPECT_TRUE(window.layer.was_called("delay 7")); // because the other player is 100 ms away
     EXPECT_EQ(window.settings.netplay_launch.session, 77u);
     std::string kept;
     ASSERT_EQ(read_text_file(folder() / "saves/netplay/network settings", kept, 1000), FileRead::ok);
@@ -186,7 +186,7 @@ TEST(OnlinePages, JoinWithAPasswordAndTalk) {
                 "press:Message the lobby…; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
     EXPECT_TRUE(window.layer.was_called("join two"));
     ASSERT_EQ(window.layer.room_chat.size(), 2u);
-    EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀🫿"); // no font has the second one
+    EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀🫿"); // no font has the second emoji
 }
 
 bool s_mod_enabled;
@@ -258,7 +258,7 @@ TEST(OnlinePages, SayWhyTheServerRefuses) {
                 "wait:3; press:Cancel; wait:3; view:netplay; wait:6; press:Automatch; wait:5; press:Queues sleep; wait:3");
 }
 
-// The layer reports the room while its match is still pending.
+// The session layer already reports the room while the match is still pending.
 TEST(OnlinePages, OfferAPendingMatchOnEveryPage) {
     Window window;
     window.layer.match_state = 2;

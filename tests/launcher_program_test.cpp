@@ -1,4 +1,4 @@
-// The program with its launcher, as a player sees it, and packages with a program for each region.
+// Tests the program together with its launcher, as a player sees them, and packages that have a program for each region.
 #include "common/text.h"
 #include "tests/display_rig.h"
 #include "tests/program_rig.h"
@@ -41,7 +41,8 @@ TEST(Launcher, AppliesItsSettingsToTheGame) {
 
 TEST(Launcher, DoesntRememberDiscsOfOtherTitles) {
     const Installed game;
-    fs::create_directory(game.folder.path / "disc"); // the built-in title's folder, which doesn't count for other discs
+    // This is the folder of the built-in title, which doesn't matter for other discs.
+    fs::create_directory(game.folder.path / "disc");
     fs::rename(game.folder.path / "game.toml", game.folder.path / "disc/game.toml");
     const ProcessResult result = game.run({"--disc", "game.iso"}, PLAY);
     EXPECT_TOLD(result.output, RUNS);
@@ -51,7 +52,7 @@ TEST(Launcher, DoesntRememberDiscsOfOtherTitles) {
 
 TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
     const Installed game;
-    const std::string settings = "# mine\n[video]\nfov_scale = 1.5\nrenderer = 'vulkan'\n"; // not offered here
+    const std::string settings = "# mine\n[video]\nfov_scale = 1.5\nrenderer = 'vulkan'\n"; // the launcher doesn't offer these
     game.folder.write("settings.toml", settings);
     setenv("PSX_VSYNC", "0", 1);
     const ProcessResult result = game.run({"--bios", "bios/openbios.bin"}, "wait:5; quit");
@@ -83,7 +84,7 @@ TEST(Launcher, RefusesAnotherGamesDisc) {
 TEST(Launcher, OpensIfTheDiscIsGone) {
     const Installed game;
     game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
-    fs::remove(game.folder.path / "HELLO.EXE"); // as with most titles, it is only on the disc
+    fs::remove(game.folder.path / "HELLO.EXE"); // as with most titles, the program is only on the disc
     fs::rename(game.folder.path / "game.iso", game.folder.path / "moved.iso");
     for (const char* left : {"nothing", "the sheet"}) {
         const ProcessResult result = game.run({}, "wait:1; quit");
@@ -112,7 +113,7 @@ TEST(Launcher, IsSkippedOnRequest) {
         EXPECT_EQ(result.exit_code, 0);
         EXPECT_EQ(result.output.find(RUNS) == std::string::npos, c.opens) << result.output;
     }
-    setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL chooses without a screen
+    setenv("SDL_VIDEODRIVER", "offscreen", 1); // SDL chooses this driver if there is no screen
     EXPECT_TOLD(game.run({}, "wait:1; quit").output, RUNS);
     unsetenv("SDL_VIDEODRIVER");
 }
@@ -122,7 +123,8 @@ TEST(Launcher, IsSkippedOnATelevision) {
     ProcessStart start;
     start.arguments = {game.program.string(), "--game-mode"};
     start.folder = game.folder.path.string();
-    Process program; // ended here: it would wait until the player has read that the game has stopped
+    // The program would wait until the player has read that the game has stopped. The destructor ends it.
+    Process program;
     ASSERT_TRUE(program.start(start));
     EXPECT_NE(output_until(program, RUNS), "");
 }
@@ -132,7 +134,7 @@ TEST(Launcher, IsSkippedOnATelevision) {
 TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     const Installed game("bin/online_program");
     fs::remove(game.folder.path / "game.toml");
-    fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title, which runs long enough
+    fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title runs long enough
     game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
     const ProcessResult match = game.run({"--renderer", "opengl"}, "wait:100000");
     EXPECT_EQ(match.exit_code, 0);
@@ -162,7 +164,7 @@ struct Package : testing::Test {
     std::uintmax_t size;
 
     Package() {
-        Disc disc = small_disc(); // SLUS-12345
+        Disc disc = small_disc(); // its serial is SLUS-12345
         disc.tracks.resize(1);
         write_iso(disc, game.folder.path / "other.iso");
         const std::string data = read_all(game.folder.path / "other.iso");
@@ -190,7 +192,7 @@ TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
     EXPECT_EQ(result.output, "other edition: --headless --disc " + disc + "\n");
     EXPECT_EQ(game.run({}).output, "other edition: --disc " + disc + "\n"); // the program remembers the disc
     fs::rename(disc, game.folder.path / "my discs.iso");
-    EXPECT_TOLD(game.run({"--disc", "my", "discs.iso"}).output, "/my discs.iso\n"); // a path with a space, without quotes
+    EXPECT_TOLD(game.run({"--disc", "my", "discs.iso"}).output, "/my discs.iso\n"); // a path with a space, but without quotes
     fs::rename(game.folder.path / "my discs.iso", disc);
     const ProcessResult wrong = game.run({"--disc", "game.iso"});
     EXPECT_EQ(wrong.exit_code, 1);

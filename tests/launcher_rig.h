@@ -1,4 +1,4 @@
-// Runs the launcher by script, and clicks things by the text on them, so that no test has to know where they are.
+// Helpers for tests that run the launcher with a script. Things are clicked by their text, so that no test needs positions.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -18,15 +18,16 @@ struct Text {
     ImVec2 from, to;
 };
 
-// The texts in the last picture, from the lowest layer up. A letter is recognized by where its upper left corner is in the
-// font's texture.
+// Returns the texts in the last picture, starting with the lowest layer. A letter is recognized by the position of its upper
+// left corner in the font's texture.
 inline std::vector<Text> texts() {
     std::map<std::pair<float, float>, const ImFontGlyph*> glyphs;
     for (const ImFont* font : ImGui::GetIO().Fonts->Fonts)
         for (const ImFontGlyph& glyph : font->Glyphs)
             if (glyph.Visible) glyphs[{glyph.U0, glyph.V0}] = &glyph;
 
-    constexpr float LINE = 0.5f, SPACE = 2, OTHER_TEXT = 7; // how far apart letters of the same line, word and text may be
+    // The largest distances between letters of the same line, word and text.
+    constexpr float LINE = 0.5f, SPACE = 2, OTHER_TEXT = 7;
     std::vector<Text> texts;
     float line = -1, end = 0;
     const ImDrawData& picture = *ImGui::GetDrawData();
@@ -70,10 +71,10 @@ inline void press(const std::string& wanted, float left) {
     }
 }
 
-// Handles "press" and "tick", which the script types as text, before the launcher sees them.
+// Handles "press" and "tick" before the launcher sees them. The script sends both as typed text.
 inline int take_presses() {
     constexpr std::string_view PRESS = "press ", TICK = "tick ";
-    constexpr float BOX = 22; // distance to the left of its text
+    constexpr float BOX = 22; // distance from the box to its text
     std::vector<SDL_Event> others;
     for (SDL_Event event; SDL_PollEvent(&event);) {
         const std::string text = event.type == SDL_EVENT_TEXT_INPUT ? event.text.text : "";
@@ -90,13 +91,13 @@ inline int take_presses() {
 
 } // namespace launcher_rig
 
-// Runs the launcher in a window of 1100 by 880. The script has RAZ_SCRIPT's commands, "press:TEXT", and "tick:TEXT" for the box
-// before a text. `path` receives the chosen disc.
+// Runs the launcher in a window of 1100 by 880 pixels. The script can use the commands of RAZ_SCRIPT, "press:TEXT" to click a
+// text, and "tick:TEXT" to click the box in front of a text. `path` receives the path of the chosen disc.
 inline int play_launcher(std::string script, TovelLauncherCGameInfo& info, TovelLauncherCSettings& settings, const char* disc,
                          std::string* path = nullptr) {
     script = std::regex_replace(script, std::regex("(press|tick):"), "text:$1 ");
     setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; " + script).c_str(), 1);
-    info.has_to_close = launcher_rig::take_presses; // asked before each frame
+    info.has_to_close = launcher_rig::take_presses; // called before each frame
     char chosen[1024] = "";
     const int action = tovel_launcher_run_window("Launcher", &settings, &info, nullptr, disc, chosen, sizeof chosen);
     if (path) *path = chosen;

@@ -1,4 +1,4 @@
-// The launcher's window as a player sees it: a script clicks and types, and screenshots are checked.
+// Tests the launcher's window in the way that a player sees it. A script clicks and types, and screenshots are checked.
 #include "launcher/model/input.h"
 #include "launcher/pages/front_end.h"
 #include "launcher/pages/pick.h"
@@ -74,7 +74,7 @@ TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
     ASSERT_TRUE(pixels);
     EXPECT_EQ(width, 900);
     EXPECT_EQ(height, 700);
-    const u8* play = pixels + (655 * 900 + 700) * 3; // a pixel of PLAY, in the lower right corner; its accent is blue
+    const u8* play = pixels + (655 * 900 + 700) * 3; // a pixel of the button PLAY in the lower right corner, which is blue
     EXPECT_GT(play[2], play[0] + 60);
     stbi_image_free(pixels);
 
@@ -87,12 +87,13 @@ TEST(LauncherWindow, WorksWithoutAMouse) {
     Window window;
     for (const char* script :
          {"wait:5; gamepad:0; wait:20; quit",                                                 // A
-          "wait:5; gamepad:13; gamepad:13; gamepad:11; gamepad:12; gamepad:0; wait:20; quit", // from the disc
+          "wait:5; gamepad:13; gamepad:13; gamepad:11; gamepad:12; gamepad:0; wait:20; quit", // starts at the disc
           "wait:5; key:Return; wait:20; quit"})
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
-TEST(LauncherWindow, ClosesWithAGamepad) { // with the button left of PLAY
+// The gamepad moves to the button on the left of PLAY.
+TEST(LauncherWindow, ClosesWithAGamepad) {
     Window window;
     EXPECT_EQ(window.play("wait:5; gamepad:13; gamepad:0; wait:20; press:PLAY; wait:20", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
@@ -101,8 +102,8 @@ TEST(LauncherWindow, ClosesWithAGamepad) { // with the button left of PLAY
 TEST(LauncherWindow, BindsGamepadButtonsByPressingThem) {
     Window window;
     window.settings.source[0] = SOURCE_GAMEPAD;
-    // Four rows down and one to the right is Circle: it gets A, and not the stick's button that comes next. Square, below
-    // Circle, gets B. The next B leaves the page.
+    // Circle is four rows down and one to the right. It gets A, but not the stick's button, which is pressed next. Square is
+    // below Circle and gets B. The next press of B leaves the page.
     const std::string down = "gamepad:12; ", right = "gamepad:14; ", a = "gamepad:0; ", b = "gamepad:1; ",
                       stick = "gamepad:7; ";
     const std::string script =
@@ -301,15 +302,15 @@ TEST(FilePicker, WorksWithOnlyAGamepad) {
     fs::create_directories(home / "discs");
     const std::string game = disc("home/discs/game.cue"), a = "gamepad:0; ", up = "gamepad:11; ", b = "gamepad:1; ";
     setenv("HOME", home.c_str(), 1);
-    setenv("XDG_CACHE_HOME", folder().c_str(), 1); // a graphics driver's folder would come first in the list
+    setenv("XDG_CACHE_HOME", folder().c_str(), 1); // otherwise, a graphics driver's folder would come first in the list
     Window window;
-    // A opens the folder, marks the disc and takes it.
+    // The button A opens the folder, then marks the disc, and then chooses it.
     EXPECT_EQ(window.play("wait:5; " + up + a + "wait:3; " + a + a + a + "wait:3; " + b + a + "wait:20; quit"), LAUNCHER_PLAY);
     EXPECT_EQ(window.path, game);
 }
 
 TEST(FilePicker, NeverWritesACardOverTheGame) {
-    desktop_dialog("exit 255"); // the desktop's dialog fails, so the launcher shows its own file browser
+    desktop_dialog("exit 255"); // the desktop's dialog fails, so the launcher uses its own
     const std::string game = disc("game.cue"), make_new = "press:New; wait:1; idle; wait:3; ",
                       save = "press:Save here; wait:3; quit";
     for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(folder() / name);

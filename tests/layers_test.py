@@ -6,7 +6,7 @@ import sys
 from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
-LAYERS = [  # from the bottom up
+LAYERS = [  # from the lowest layer to the highest
     "common platform runtime/include",
     "config mods runtime/disc",
     "launcher",
@@ -22,7 +22,7 @@ LAYERS = [  # from the bottom up
     "runtime/host",
     "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
 ]
-EXCEPTIONS = {  # headers that lower layers may include: which folders, and why
+EXCEPTIONS = {  # headers that lower layers may include, with the folders that may do so and the reason
     "runtime/netplay/netplay.h": ("runtime", "whether a network session is running, and what it forbids"),
     "runtime/netplay/session.h": ("runtime", "the same"),
     "runtime/overlay/evidence.h": ("runtime", "one flag, tested where code runs"),
@@ -52,7 +52,7 @@ LAYER_OF = {folder: layer for layer, folders in enumerate(LAYERS) for folder in 
 
 
 def module(file):
-    """Returns the nearest folder above a file that belongs to a layer; None for tests and guest software."""
+    """Returns the nearest folder above a file that belongs to a layer, or None for tests and guest software."""
     return next((str(folder) for folder in Path(file).parents if str(folder) in LAYER_OF), None)
 
 

@@ -1,4 +1,4 @@
-// One line per connection, one answer, even if answers are late or clients misbehave.
+// Tests that each connection can send one line and gets one answer, even if answers are late or clients misbehave.
 #include "platform/line_server.h"
 
 #include <arpa/inet.h>
@@ -25,7 +25,8 @@ public:
     ~Connection() { close(socket_); }
     Connection(const Connection&) = delete;
 
-    std::string hear() { // reads until the server closes the connection
+    // Reads until the server closes the connection.
+    std::string hear() {
         std::string all;
         char piece[65536];
         for (ssize_t got; (got = recv(socket_, piece, sizeof piece, 0)) > 0;) all.append(piece, size_t(got));

@@ -1,4 +1,4 @@
-// Which frames are hurried through while a game loads, and how movies are ended.
+// Tests which frames are fast-forwarded while a game loads, and how movies are skipped.
 #include "platform/files.h"
 #include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
@@ -30,8 +30,8 @@ struct Loading : testing::Test {
         movies_configure({});
     }
 
-    // Plays a frame for each letter; the game loads in those with an 'L'. The result has an 'h' for each frame that was
-    // hurried.
+    // Plays one frame for each letter. The game loads during frames with an 'L'. Returns an 'h' for each frame that was
+    // fast-forwarded, and a '.' for each of the others.
     static std::string watch(const std::string& frames) {
         std::string hurried;
         for (const char frame : frames) {
@@ -46,7 +46,7 @@ struct Loading : testing::Test {
 TEST_F(Loading, IsSpedUpIfItTakesLong) {
     EXPECT_EQ(watch("LLLLLL..."), ".........");
     g_turbo_loads_enabled = true;
-    EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
+    EXPECT_EQ(watch("LLL.LLL.........."), "................."); // these reads are too short
     EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // continues for six frames after the load
     EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // another load begins during these six frames
     g_netplay_active = 1;
@@ -70,7 +70,7 @@ TEST_F(Loading, CountsAsFastForward) {
 }
 
 TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
-    const auto draw = [] { // gives the movie decoder nothing but the end of a block
+    const auto draw = [] { // the movie decoder only gets the end of a block
         mdec_write(0x1F801820, 0x38000001);
         mdec_write(0x1F801820, 0xFE00FE00);
     };
@@ -79,7 +79,7 @@ TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
     EXPECT_FALSE(movie_is_skipped()); // the option is still off
     g_auto_skip_fmv = true;
     draw();
-    EXPECT_FALSE(movie_is_skipped()); // a picture without sound is no movie
+    EXPECT_FALSE(movie_is_skipped()); // a picture without sound isn't a movie
     MovieRules rules;
     rules.no_xa = true;
     movies_configure(rules);

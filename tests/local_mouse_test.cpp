@@ -1,4 +1,4 @@
-// When a mod has the mouse, and when it doesn't. SDL's mouse functions are replaced, so that no window is needed.
+// Tests when a mod controls the mouse. SDL's mouse functions are replaced, so that no window is needed.
 #include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/mods/local_mouse.h"
@@ -8,7 +8,7 @@
 #include <vector>
 
 static bool s_focused, s_grabbed, s_grab_fails;
-static SDL_Window* const WINDOW = reinterpret_cast<SDL_Window*>(&s_focused); // only compared, never dereferenced
+static SDL_Window* const WINDOW = reinterpret_cast<SDL_Window*>(&s_focused); // only compared with other pointers
 
 extern "C" {
 SDL_Window* window_in_focus() __asm__("SDL_GetKeyboardFocus");
@@ -19,7 +19,7 @@ int grab_mouse(int on) {
     s_grabbed = on;
     return 0;
 }
-bool grab_mouse_in(SDL_Window*, bool on) __asm__("SDL_SetWindowRelativeMouseMode"); // SDL 3's own
+bool grab_mouse_in(SDL_Window*, bool on) __asm__("SDL_SetWindowRelativeMouseMode"); // the function's name in SDL 3
 bool grab_mouse_in(SDL_Window*, bool on) { return grab_mouse(on) == 0; }
 }
 
@@ -47,7 +47,8 @@ struct LocalMouse : testing::Test {
     }
     void TearDown() override { psx_local_mouse_clear(); }
 
-    u8 frame(int type = PAD_ANALOG, u16 buttons = PAD_NO_BUTTONS) { // returns the right stick
+    // Runs one frame. Returns the position of the right stick.
+    u8 frame(int type = PAD_ANALOG, u16 buttons = PAD_NO_BUTTONS) {
         u8 axis[4] = {0x80, 0x80, 0x80, 0x80};
         psx_local_mouse_begin(WINDOW, true);
         psx_local_mouse_pad(type, buttons, axis);

@@ -10,7 +10,7 @@ using PS1::ISOReader;
 
 static double tone(size_t i, u32 rate) { return 12000 * std::sin(2 * M_PI * 441 * double(i) / rate); }
 
-// A sine of 441 Hz in stereo, the right side half as loud.
+// Returns a sine of 441 Hz in stereo. The right side is half as loud as the left.
 static std::string tone_wav(double seconds, u32 rate = 44100) {
     const u32 frames = static_cast<u32>(seconds * rate), size = frames * 4;
     std::vector<u8> wav(44 + size);
@@ -27,7 +27,7 @@ static std::string tone_wav(double seconds, u32 rate = 44100) {
     return {wav.begin(), wav.end()};
 }
 
-// A color gradient as PPM, which every reader accepts.
+// Returns a color gradient in the PPM format, which every reader accepts.
 static std::string picture(int width, int height) {
     std::string text = "P6 " + std::to_string(width) + " " + std::to_string(height) + " 255\n";
     for (int i = 0; i < width * height; i++)
@@ -85,7 +85,8 @@ TEST(MakeDisc, FollowsTheLayoutFile) {
     EXPECT_EQ(packed.disc.GetVolumeID(), "TWO_WORDS");
     EXPECT_EQ(packed.find("B.BIN").lba, 400u);
     EXPECT_LT(packed.find("Z.EXE").lba, packed.find("A.BIN").lba);
-    EXPECT_EQ(packed.disc.ListFiles().size(), 6u); // without the tone and the pictures, which are only sources
+    // The tone and the pictures aren't on the disc, because they are only sources.
+    EXPECT_EQ(packed.disc.ListFiles().size(), 6u);
     char settings[100] = {};
     packed.disc.ReadFile("SYSTEM.CNF", settings, sizeof settings);
     EXPECT_STREQ(settings, "BOOT = cdrom:\\Z.EXE;1\r\nTCB = 4\r\nEVENT = 10\r\nSTACK = 801FFF00\r\n");
@@ -98,7 +99,7 @@ TEST(MakeDisc, FollowsTheLayoutFile) {
     ASSERT_TRUE(packed.disc.ReadRawSector(start + 1, sector));
     EXPECT_EQ(static_cast<i16>(load_le16(sector + 40)), static_cast<i16>(tone(588 + 10, 44100)));
 
-    // Two frames of 10 sectors; every eighth sector is sound.
+    // The movie has two frames of 10 sectors. Every eighth sector contains sound.
     const PS1::ISOFileEntry movie = packed.find("INTRO.STR");
     EXPECT_EQ(movie.size, 20u * 2048);
     for (u32 i = 0; i < 20; i++) {
@@ -138,7 +139,7 @@ TEST(MakeDisc, StreamsSoundLikeTheirSource) {
                                                         -32768.0, 32767.0);
                         older[side] = old[side];
                         old[side] = value;
-                        if (frame < 100 || frame > 18000) continue; // the source begins and ends suddenly
+                        if (frame < 100 || frame > 18000) continue; // the source begins and ends abruptly
                         const double wanted = tone(frame, 37800) / (side + 1);
                         error += (value - wanted) * (value - wanted);
                         power += wanted * wanted;

@@ -1,4 +1,4 @@
-// Feeds the movie decoder as a game would, and compares pictures. For tests and benchmarks.
+// Helpers for tests and benchmarks that use the movie decoder as a game would, and compare its pictures.
 #pragma once
 
 #include "runtime/devices/mdec/mdec.h"
@@ -53,7 +53,7 @@ inline void set_up() {
     for (int i = 0; i < 64; i += 2) mdec_write(DATA, factor(i) | factor(i + 1) << 16);
 }
 
-// Returns the codes of a macroblock with a single color. The DC is eight times the sample, divided by the quantizer, 2.
+// Returns the codes of a macroblock with a single color. The DC value is eight times the sample, divided by a quantizer of 2.
 inline std::vector<u16> flat_macroblock(int y, int cr, int cb) {
     std::vector<u16> codes;
     for (int level : {cr, cb, y, y, y, y}) {
@@ -68,7 +68,7 @@ struct Picture {
     std::vector<u8> rgb;
 };
 
-// Smooth shades, colored discs with edges, and fine texture.
+// Returns a picture with smooth shades, colored discs with sharp edges, and a fine texture.
 inline Picture test_picture(int width, int height) {
     Picture picture{width, height, {}};
     for (int y = 0; y < height; y++) {
@@ -87,7 +87,7 @@ inline std::vector<u16> encode(const Picture& picture, int scale) {
     return mdec_encode_picture({picture.rgb.data(), picture.width, picture.height}, scale);
 }
 
-// Macroblocks come column by column.
+// Arranges decoded pixels as a picture. The decoder returns macroblocks column by column.
 inline Picture arrange(const std::vector<u8>& pixels, u32 command, int width, int height) {
     Picture picture{width, height, std::vector<u8>(size_t(width) * height * 3)};
     const bool is_24bit = (command >> 27 & 3) == 2;

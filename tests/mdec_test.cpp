@@ -1,4 +1,4 @@
-// Movie decoder: registers, codes to pixels, and whole pictures against their originals.
+// Tests the movie decoder: its registers, the conversion of codes to pixels, and whole pictures compared with their originals.
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/mdec/mdec.h"
@@ -33,19 +33,19 @@ TEST(MdecPaths, DisagreementIsNoticed) {
 
 TEST(MdecStatus, FollowsCommandsAndControl) {
     mdec_init();
-    EXPECT_EQ(status(), 0x8604FFFFu); // output empty, 15 bits
-    mdec_write(CONTROL, 0xE0000000);  // reset, both DMA requests on
+    EXPECT_EQ(status(), 0x8604FFFFu); // the output is empty and has 15 bits
+    mdec_write(CONTROL, 0xE0000000);  // resets the decoder and enables both DMA requests
     EXPECT_EQ(status(), 0x9604FFFFu);
 
     mdec_write(CONTROL, 0x80000000);
     mdec_write(DATA, 0x60000000);
-    EXPECT_EQ(status(), 0xA004001Fu); // busy, 32 words to come
+    EXPECT_EQ(status(), 0xA004001Fu); // busy, waiting for 32 words
     for (int i = 0; i < 32; i++) mdec_write(DATA, 0);
     EXPECT_EQ(status(), 0x8004FFFFu);
 
-    mdec_write(DATA, 0x38000000); // decode nothing
+    mdec_write(DATA, 0x38000000); // decodes no words
     EXPECT_EQ(status(), 0x8604FFFFu);
-    mdec_write(DATA, 0xE6000000); // no such command, yet its output format counts
+    mdec_write(DATA, 0xE6000000); // there is no such command, but its output format is used
     EXPECT_EQ(status(), 0x8184FFFFu);
 }
 
@@ -66,11 +66,11 @@ TEST(MdecStatus, OutputBlocksInput) {
     }
     EXPECT_FALSE(mdec_dma_read_ready());
     EXPECT_EQ(status(), 0x9404FFFFu);
-    EXPECT_EQ(mdec_read(DATA), 0u); // nothing there
+    EXPECT_EQ(mdec_read(DATA), 0u); // there is no data
 }
 
 TEST(MdecCommands, WorkTheSameHoweverTheirWordsArrive) {
-    // Two commands and the start of a third in one run, then the rest: the same as word by word.
+    // Sends two commands and the start of a third in one piece, and then the rest. Single words must have the same result.
     std::vector<u32> words = {0x40000001};
     for (u32 i = 0; i < 32; i++) words.push_back(0x01010101 * (i % 7 + 1));
     words.push_back(0x60000000);
@@ -98,7 +98,7 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
         const char* name;
         std::vector<u16> codes;
         size_t gray_blocks;
-        u8 first, last; // pixels
+        u8 first, last; // first and last pixel
     };
     const u16 dc = 1 << 10 | 64;
     const Case cases[] = {
@@ -116,7 +116,7 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
         EXPECT_EQ(pixels.front(), c.first) << c.name;
         EXPECT_EQ(pixels.back(), c.last) << c.name;
     }
-    // A macroblock that lacks a block gives nothing.
+    // If a macroblock lacks one of its blocks, there is no output.
     set_up();
     std::vector<u16> five = flat_macroblock(0, 0, 0);
     five.resize(10);
@@ -223,7 +223,7 @@ TEST(MdecActivity, DetectsAPlayingMovie) {
     psx_cycle_count = 1000000;
     set_up();
     EXPECT_FALSE(mdec_recently_active(1000));
-    send(DECODE_8, {0, END_OF_BLOCK}); // gray pictures are no movie
+    send(DECODE_8, {0, END_OF_BLOCK}); // gray pictures don't count as a movie
     EXPECT_EQ(mdec_color_age_cycles(), -1);
     receive();
     send(DECODE_24, flat_macroblock(0, 0, 0));
@@ -233,7 +233,7 @@ TEST(MdecActivity, DetectsAPlayingMovie) {
     psx_cycle_count += 1;
     EXPECT_FALSE(mdec_recently_active(2));
     EXPECT_EQ(mdec_color_age_cycles(), 2 * 338688 + 169344 + 1);
-    psx_cycle_count = 0; // an older state was loaded
+    psx_cycle_count = 0; // as after loading an older state
     EXPECT_FALSE(mdec_recently_active(1000));
 }
 

@@ -1,4 +1,4 @@
-// Memory cards and their files.
+// Tests memory cards and their files.
 #include "platform/files.h"
 #include "platform/shared_files.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -18,7 +18,7 @@
 #include <thread>
 #include <unistd.h>
 
-// Inodes of files that were synced, and so would survive a power cut.
+// The inodes of files that were synced and would therefore survive a power cut.
 static std::mutex s_on_disk_lock;
 static std::set<ino_t> s_on_disk;
 extern "C" int fsync(int file) {
@@ -35,7 +35,7 @@ static bool is_on_disk(const std::string& path) {
     return s_on_disk.contains(status.st_ino);
 }
 
-// How many more times opening a card's file fails, as on a network drive that drops out for a moment.
+// The number of times that opening a card's file still fails, as if a network drive had dropped out for a moment.
 static std::atomic<int> s_opens_to_fail;
 extern "C" int open(const char* path, int flags, ...) {
     va_list more;
@@ -90,12 +90,12 @@ TEST_F(CardFiles, AreCreatedIfMissing) {
     EXPECT_EQ(summary.file_size, i64(CARD_BYTES));
     EXPECT_GT(summary.modified, 0);
 
-    EXPECT_EQ(save(3, 0x51), 0); // the third block's directory entry
+    EXPECT_EQ(save(3, 0x51), 0); // the directory entry of the third block
     memcard_summary_path(file.c_str(), &summary);
     EXPECT_EQ(summary.used_blocks, 1);
     EXPECT_TRUE(summary.block_used[2]);
 
-    fs::resize_file(file, 2 * CARD_BYTES + 1); // too much data after the card: an unknown format, which is never written
+    fs::resize_file(file, 2 * CARD_BYTES + 1); // a file with this much extra data has an unknown format, so it is never written
     memcard_summary_path(file.c_str(), &summary);
     EXPECT_TRUE(summary.valid && summary.problem);
 }
@@ -145,7 +145,7 @@ TEST_F(CardFiles, KeepDataAfterTheCard) {
     std::fill_n(before.begin(), CARD_FRAME_BYTES, 1);
     EXPECT_EQ(content(), before);
 
-    put(std::vector<u8>(2 * CARD_BYTES + 1, 7)); // more than is accepted after a card
+    put(std::vector<u8>(2 * CARD_BYTES + 1, 7)); // too much data after the card
     insert();
     EXPECT_TRUE(memcard_is_present(0));
     EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
@@ -159,7 +159,7 @@ TEST_F(CardFiles, AreWrittenLaterIfWritingFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
-    fs::create_directory(folder); // a new folder of the same name, without the card
+    fs::create_directory(folder); // has the same name as before, but no card
     EXPECT_EQ(save(100, 2), CARD_FLUSH_FAILED);
     EXPECT_TRUE(fs::is_empty(folder));
     fs::rename(folder + "_away", folder);
@@ -177,7 +177,7 @@ TEST_F(CardFiles, SurviveAPowerCut) {
     s_on_disk.clear();
     EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
     for (int i = 0; i < 6000 && !is_on_disk(file); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(is_on_disk(file)); // while the game goes on
+    EXPECT_TRUE(is_on_disk(file)); // the file is synced while the game continues
 }
 
 TEST_F(CardFiles, ExtensionCodecHandlesDataAfterTheCard) {
@@ -208,7 +208,7 @@ TEST_F(CardFiles, MoveOnlyToFoldersWithoutCards) {
 
 // --- Cards that other programs write, too ---
 
-// Changes one frame of the file as another program would, in place or by replacing the file.
+// Changes one frame of the file as another program would do it, either in place or by replacing the file.
 void change(const std::string& file, u32 frame, bool in_place) {
     std::vector<u8> bytes;
     ASSERT_EQ(read_file(file, bytes, 1 << 20), FileRead::ok);
@@ -231,7 +231,7 @@ TEST_F(CardFiles, KeepChangesByOtherPrograms) {
         EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_check_exchanged(0));
 
-        change(file, UNKNOWN, in_place); // doesn't matter to a guest that never saw that frame
+        change(file, UNKNOWN, in_place); // doesn't matter, because the guest has never read that frame
         EXPECT_EQ(save(OWN, 2), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_check_exchanged(0));
         EXPECT_EQ(content()[UNKNOWN * 128], 0x77);
@@ -248,7 +248,7 @@ TEST_F(CardFiles, KeepChangesByOtherPrograms) {
     }
 }
 
-// A network drive can report an error after it has written.
+// A network drive can report an error even though it has written the data.
 TEST_F(CardFiles, KeepTheCardAfterAWriteThatOnlySeemedToFail) {
     insert();
     EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
@@ -273,14 +273,14 @@ TEST_F(CardFiles, KeepChangesByOtherProgramsIfOpeningFails) {
     EXPECT_EQ(content()[OWN * 128], 1);
 }
 
-// On some file systems, timestamps don't change for seconds.
+// On some file systems, timestamps may stay the same for several seconds.
 TEST_F(CardFiles, AreComparedByContentRatherThanTime) {
     insert();
     SharedFile old = {file, {}}, now = {file, {}};
     read_shared_file(old, 1 << 20);
     change(file, 100, true);
     read_shared_file(now, 1 << 20);
-    const std::vector<u8> changed = std::exchange(now.content, old.content); // as if it had the same times as before
+    const std::vector<u8> changed = std::exchange(now.content, old.content); // as if the times hadn't changed
     EXPECT_TRUE(is_shared_file_changed(now));
     EXPECT_EQ(write_shared_file(now, old.content), SharedWrite::changed);
     EXPECT_EQ(content(), changed);
@@ -323,7 +323,7 @@ TEST_F(CardFiles, AreComparedWithLoadedStates) {
     save(100, 1);
     EXPECT_FALSE(is_exchanged());
     memcard_snapshot_missing();
-    memcard_snapshot_write(state.data()); // saved before the guest noticed the exchange
+    memcard_snapshot_write(state.data()); // the state was saved before the guest noticed the exchange
     EXPECT_TRUE(is_exchanged());
 }
 

@@ -1,4 +1,4 @@
-// The host's side of the in-game menu: what it tells the menu's provider, and how it handles the provider's requests.
+// Tests the host's side of the in-game menu: what it reports to the menu's provider, and how it handles requests.
 #include "launcher/launcher.h"
 #include "runtime/host/session.h"
 #include "runtime/media/messages.h"
@@ -59,7 +59,7 @@ TEST(MenuHost, AnswersTheProvidersRequests) {
     settings.renderer_id = 1;
     EXPECT_EQ(s_host->launcher_settings_apply(&settings), u32(VIDEO_RESTART_RENDERER));
     host_pause_service();
-    EXPECT_NE(read_all(options.settings.common).find("\"opengl\""), std::string::npos); // for the next start
+    EXPECT_NE(read_all(options.settings.common).find("\"opengl\""), std::string::npos); // takes effect at the next start
 
     PsxHostVideoSettings video;
     bool is_fullscreen;

@@ -1,4 +1,4 @@
-// The in-game menu without a window: moving through its pages, changing values, and what it asks the host for.
+// Tests the in-game menu without a window: moving through its pages, changing values, and its requests to the host.
 #include "config/user_settings.h"
 #include "launcher/runtime_ui.h"
 #include "launcher/theme.h"
@@ -16,7 +16,7 @@
 
 namespace {
 
-// A menu whose values are kept in a map.
+// A menu that keeps its values in a map.
 struct Menu {
     std::vector<TovelRuntimeUiItem> items;
     std::map<std::string, i32> values;
@@ -65,7 +65,7 @@ struct Menu {
     void press_all(std::initializer_list<u32> commands) {
         for (const u32 command : commands) press(command);
     }
-    // "> " marks the selected row.
+    // Returns the texts of all rows. The selected row begins with "> ".
     std::vector<std::string> rows() const {
         std::vector<std::string> texts;
         TovelRuntimeUiRow row;
@@ -91,7 +91,7 @@ TEST(MenuModel, DerivesSectionsAndFoldersFromPaths) {
     EXPECT_EQ(menu.rows(), (Rows{"> item=Off", "More", "item=Off"}));
     EXPECT_EQ(tovel_runtime_ui_page_title(menu.ui), "Display > Advanced");
     menu.press(UI_BACK);
-    EXPECT_EQ(menu.rows(), (Rows{"item=Off", "> Advanced"})); // back on the row that led there
+    EXPECT_EQ(menu.rows(), (Rows{"item=Off", "> Advanced"})); // the selection is back on the row that opened the page
     menu.press(UI_BACK);
     EXPECT_EQ(menu.rows(), (Rows{"> Display", "Displayx", "Settings"}));
     menu.press(UI_BACK);
@@ -105,7 +105,7 @@ TEST(MenuModel, TakesOnlyTheOpeningKeyWhileClosed) {
     for (const u32 command : {UI_BACK, UI_UP, UI_ACCEPT}) EXPECT_FALSE(menu.press(command));
     EXPECT_FALSE(menu.press(UI_MENU, true));
     EXPECT_TRUE(menu.press(UI_MENU));
-    EXPECT_TRUE(menu.press(99)); // while it is open, it takes every command
+    EXPECT_TRUE(menu.press(99)); // an open menu consumes every command
     EXPECT_EQ(tovel_runtime_ui_create(nullptr), nullptr);
 }
 
@@ -246,7 +246,7 @@ TEST(MenuPicture, FitsItsFrame) {
         EXPECT_EQ(at(size.panel_x, middle), ACCENT) << size.width;
         EXPECT_EQ(at(size.panel_x + size.panel_width - 1, middle), ACCENT);
         EXPECT_NE(at(size.panel_x + size.panel_width, middle), ACCENT);
-        // The selected row is the last one shown, or comes before that.
+        // The selected row is the last visible one, or one before it.
         const int e = size.unit, shown = std::max(1, (size.height - 34 * e - 38 * e) / (15 * e));
         const int row_y = 38 * e + std::min(shown - 1, 20) * 15 * e;
         if (size.height >= 240) {
@@ -353,7 +353,7 @@ TEST(DiscTray, RemembersTheInsertedDisc) {
     EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
     const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings.common);
     EXPECT_EQ(settings.disc_selected, 2);
-    EXPECT_EQ(settings.disc_path.value, "second.cue"); // a relative path, because the disc is beside the settings
+    EXPECT_EQ(settings.disc_path.value, "second.cue"); // the path is relative, because the disc is beside the settings
     std::filesystem::remove(first);
     std::filesystem::remove(folder.path / "first.bin");
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OPEN_FAILED);

@@ -1,4 +1,4 @@
-// Messages in front of a television, where there may only be a gamepad.
+// Tests messages that are shown on a television, where the player may only have a gamepad.
 #include "runtime/media/message_screen.h"
 #include "tests/display_rig.h"
 #include "tests/virtual_gamepad.h"

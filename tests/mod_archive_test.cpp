@@ -1,4 +1,4 @@
-// Installing from archives, valid and hostile ones: a refused one leaves nothing behind.
+// Tests installing mods from valid and hostile archives. An archive that is refused must leave nothing behind.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 
@@ -40,7 +40,7 @@ TEST_F(ModArchiveTest, ValidOnesAreInstalledOnce) {
     EXPECT_EQ(read_all(target / "data/big"), std::string(100000, 'x'));
     EXPECT_EQ(read_all(target / "notes"), "n");
     EXPECT_TRUE(std::filesystem::exists(target / "empty"));
-    EXPECT_TRUE(manager.resolve("", "", std::string(64, 'd'), false).ok); // finds its payload without another scan
+    EXPECT_TRUE(manager.resolve("", "", std::string(64, 'd'), false).ok); // the payload is found without another scan
     const size_t before = left();
     EXPECT_FALSE(install(zip(good_files())));
     EXPECT_EQ(error, "package version is already installed");
@@ -50,7 +50,7 @@ TEST_F(ModArchiveTest, ValidOnesAreInstalledOnce) {
 TEST_F(ModArchiveTest, InvalidOnesLeaveNothingBehind) {
     const std::string good = zip({{"manifest.toml", MANIFEST}, {"data/big", std::string(100000, 'x')}});
     const size_t end = good.size() - 22, directory = load_le32(&good[end + 16]);
-    const size_t second = directory + 46 + 13; // after the manifest's entry
+    const size_t second = directory + 46 + 13; // position after the manifest's entry
     const auto with = [&](size_t at, const std::string& bytes) { return std::string(good).replace(at, bytes.size(), bytes); };
     const auto named = [&](const std::string& name) { return zip({{"manifest.toml", MANIFEST}, {name, "x"}}); };
     const struct {
@@ -74,7 +74,7 @@ TEST_F(ModArchiveTest, InvalidOnesLeaveNothingBehind) {
         {named("a/b/.."), "unsafe ZIP path: a/b/.."},
         {named("a//"), "unsafe ZIP path: a//"},
         {with(second + 24, le(0x10000000, 4)), "expanded archive exceeds the size limit"},
-        {with(second + 24, le(0x0FFF0000, 4)), "cannot inflate ZIP entry: data/big"}, // no stream grows that much
+        {with(second + 24, le(0x0FFF0000, 4)), "cannot inflate ZIP entry: data/big"}, // no compressed data can expand that much
         {with(second + 24, le(99999, 4)), "cannot inflate ZIP entry: data/big"},
         {with(second + 24, le(100001, 4)), "cannot inflate ZIP entry: data/big"},
         {with(second + 16, le(0, 4)), "ZIP entry checksum failed: data/big"},
@@ -92,18 +92,19 @@ TEST_F(ModArchiveTest, InvalidOnesLeaveNothingBehind) {
         EXPECT_EQ(error, row.message);
         EXPECT_EQ(left(), 0u) << row.message;
     }
-    EXPECT_FALSE(install(zip({{"manifest.toml", MANIFEST}}))); // without its payload
+    EXPECT_FALSE(install(zip({{"manifest.toml", MANIFEST}}))); // the payload is missing
     EXPECT_EQ(left(), 0u);
     EXPECT_TRUE(manager.packages.empty());
     EXPECT_FALSE(std::filesystem::exists(folder.path / "up"));
 }
 
-// Installing again repairs it.
+// Installing a mod again repairs it.
 TEST_F(ModArchiveTest, DamagedInstallationsCanBeRepaired) {
     const std::string archive = zip(good_files());
     const auto leftover =
         manager.root / ".staging" / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
-    std::filesystem::create_directories(leftover / "data/big"); // left by a killed program, and a folder instead of a file
+    // A killed program has left this folder, and there is a folder where a file belongs.
+    std::filesystem::create_directories(leftover / "data/big");
     ASSERT_TRUE(install(archive)) << error;
     const auto [id, versions] = *manager.packages.begin();
     const std::string version = versions.begin()->first;

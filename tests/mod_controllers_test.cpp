@@ -1,4 +1,4 @@
-// Controllers that mods provide, and how they change the player's input.
+// Tests controllers that mods provide, and how they change the player's input.
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"
@@ -28,7 +28,7 @@ struct ModControllersTest : testing::Test {
     }
     ~ModControllersTest() override {
         mod_controllers_reset();
-        for (int i = 0; i < 2; i++) look(); // two frames without a controller release all buttons
+        for (int i = 0; i < 2; i++) look(); // after two frames without a controller, all buttons are released
     }
     bool look() {
         mod_controller_source_begin_frame();
@@ -48,7 +48,7 @@ TEST_F(ModControllersTest, SourcesAreReadOncePerFrameAndReleased) {
     EXPECT_EQ(pad.axis[0], 3);
     EXPECT_TRUE(sio_get_pad_connected(0));
 
-    s_state.analog = 0; // its sticks don't count
+    s_state.analog = 0; // the sticks are ignored
     EXPECT_TRUE(look());
     EXPECT_EQ(pad.type, PAD_DIGITAL);
     EXPECT_EQ(pad.axis[0], 0x80);

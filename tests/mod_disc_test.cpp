@@ -1,4 +1,4 @@
-// The disc as mods change it: for the drive, for plugins that read its files, and kept in memory.
+// Tests the disc as mods change it. The drive and plugins read the changed disc, and parts of it can be kept in memory.
 #include "config/game_config.h"
 #include "runtime/disc/iso.h"
 #include "runtime/mods/disc_content.h"
@@ -57,7 +57,7 @@ struct ModDiscTest : testing::Test, ModsFolder {
 TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     folder.write("mods/installed/p/1.0.0/over", "0123456789");
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 2}),
-                "aabb") + // the overlay below crosses a sector's end
+                "aabb") + // the overlay below crosses the end of a sector
           "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " +
           std::to_string(u64(sector) * 2048 + 2044) + "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
     std::vector<u8> expected = stock;
@@ -139,7 +139,7 @@ TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
     start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11") +
           patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[5], 1}), "22"));
     std::fstream bin(folder.path / "disc.bin", std::ios::in | std::ios::out | std::ios::binary);
-    bin.seekp(sector * 2352 + 24 + 5).put(char(++stock[5])); // changed since it was checked
+    bin.seekp(sector * 2352 + 24 + 5).put(char(++stock[5])); // the byte has changed since the disc was checked
     bin.close();
     EXPECT_EQ(read_changed(), std::vector<u8>());
     const IsoHandle disc = iso_open(image.c_str());
@@ -196,7 +196,8 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
 // --- A disc made from the player's ---
 
 struct DerivedDiscTest : ModDiscTest {
-    DerivedDiscTest() { // the fake decoder copies the patch and counts its runs
+    // The fake decoder copies the patch to its output, and counts its runs.
+    DerivedDiscTest() {
         const std::filesystem::path decoder =
             folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " + (folder.path / "runs").string() + "\n");
         std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
@@ -234,14 +235,15 @@ TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
     EXPECT_FALSE(commit("two", compressed, 2)) << "also when the image is there already";
     EXPECT_NE(error.find("compressed image"), std::string::npos) << error;
     folder.write("decoder",
-                 "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // a patch that unpacks to more than it says
+                 "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // unpacks to more data than the patch should
     EXPECT_FALSE(commit("four", image, 2));
     EXPECT_EQ(error, "big: derived disc has the wrong output size");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 4);
 }
 
 TEST_F(DerivedDiscTest, KeepTheMusic) {
-    enum { OF_THE_DATA, OF_ALL, OF_ITS_OWN }; // the delta rebuilds a file's data part, all of it, or a file without music
+    // The delta can rebuild a file's data part, the whole file, or a file without music.
+    enum { OF_THE_DATA, OF_ALL, OF_ITS_OWN };
     for (const int file : {OF_THE_DATA, OF_ALL, OF_ITS_OWN}) {
         const bool one_file = file != OF_ITS_OWN;
         const std::filesystem::path stock = folder.path / (one_file ? "one/disc.cue" : "more/disc.cue");
@@ -297,7 +299,8 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndReused) {
         ASSERT_NE(copy, nullptr);
         EXPECT_TRUE(std::equal(copy, copy + size, psx_resident_file(pack.get(), 0, nullptr, nullptr)));
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
-            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // damages a copy, which is rebuilt
+            // Damages a copy, which then has to be rebuilt.
+            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) {
                 std::string bytes = read_all(entry.path());
                 bytes.back()++;
                 std::ofstream(entry.path(), std::ios::binary) << bytes;

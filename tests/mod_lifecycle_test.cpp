@@ -1,5 +1,5 @@
-// The whole life of a mod: an archive is installed and its features are chosen, the built-in title runs with it, and after it
-// is removed everything is as before.
+// Tests the whole life of a mod. An archive is installed and its features are chosen, and the built-in title runs with the mod.
+// After the mod was removed, everything must be as before.
 #include "common/text.h"
 #include "launcher/mod_provider.h"
 #include "platform/process.h"
@@ -52,7 +52,7 @@ TEST(ModLifecycle, OutdatedModsAreNamedBeforeTheGameStarts) {
                          "\nexpected = \"0123456789abcdef\"\nreplace = \"0000000000000000\"\n");
     };
     add("yours.old", "Old river", "0x80010000");
-    add("yours.late", "Late river", "0x801f0000"); // the game has nothing there yet
+    add("yours.late", "Late river", "0x801f0000"); // the game has nothing at this address yet
     std::string error;
     ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
     const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();
@@ -75,7 +75,7 @@ TEST(ModLifecycle, OutdatedModsAreNamedBeforeTheGameStarts) {
     }
 }
 
-// The mod requests finer sound from the program, and one of the start-up steps grants it.
+// The mod requests enhanced sound from the program, and one of the start-up steps grants the request.
 TEST(ModLifecycle, EnhancedSoundSoundsDifferent) {
     const TempFolder folder;
     const auto listen = [&] {
@@ -136,7 +136,7 @@ TEST(ModLifecycle, InstallsRunsAndUninstalls) {
     EXPECT_LT(stock.star.g, 150);
 }
 
-// This is what readers of the manual will pack, install and play.
+// Readers of the manual will pack, install and play this mod.
 TEST(ModLifecycle, TheManualsExampleBrightensTheStars) {
     using namespace PSXTovelV4;
     const TempFolder folder;

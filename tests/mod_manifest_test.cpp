@@ -1,4 +1,4 @@
-// Reading manifest.toml: what a valid one gives, and that each broken rule is reported.
+// Tests reading manifest.toml: the content of a valid one, and the message for each broken rule.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 

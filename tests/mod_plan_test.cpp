@@ -1,4 +1,5 @@
-// From the selection to the plan: order, writes and their values, collisions, the text that players compare.
+// Tests how the player's selection becomes a plan: the order of mods, the values that they write, conflicts between them, and
+// the text by which players compare their mods.
 #include "mods/mods_local.h"
 #include "mods/plugins.h"
 #include "tests/mod_rig.h"
@@ -11,7 +12,7 @@ static std::string overlay(const std::string& feature, int offset, const std::st
     return "[[overlay]]\nfeature = \"" + feature + "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) +
            "\nfile = \"" + data + "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
 }
-// The head of a manifest with the disc's digest, which overlays require.
+// Returns the head of a manifest with the disc's digest, which overlays require.
 static std::string disc_head(const std::string& id) {
     return manifest_head(id) + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n";
 }
@@ -60,7 +61,7 @@ TEST_F(ModPlanTest, CanonicalTextIsExact) {
                         sha256_text("data") + "::b:f\nresource:b:f:r=" + (folder_b / "data").string() + "\n");
 }
 
-// A mod's isolated savestates keep their place, whatever other mods the player has.
+// The place of a mod's isolated savestates doesn't depend on the player's other mods.
 TEST_F(ModPlanTest, IsolatedStatesDependOnlyOnTheirMod) {
     add("m", manifest_head("m", "1.0.0", "save_compatibility = \"isolated\"\n") + feature("f", true) + feature("g") +
                  integer_option("f", "n", 0, 9, 1) + integer_option("g", "n", 0, 9, 1));
@@ -80,7 +81,7 @@ TEST_F(ModPlanTest, IsolatedStatesDependOnlyOnTheirMod) {
 }
 
 TEST_F(ModPlanTest, ValuesAreEncoded) {
-    // Each row: encoding, expected bytes, the value, the bytes written. Empty: none.
+    // Each row has an encoding, the expected bytes, the value, and the bytes that are written, if any.
     const struct {
         const char *how, *expected;
         int value;
@@ -238,7 +239,7 @@ TEST_F(ModPlanTest, ResolversOfTheProgramAddWrites) {
     mod_clear_builtin_resolvers_for_tests();
 }
 
-// A thousand small patches and one large one beneath them.
+// The mod has a thousand small patches, and a large one that overlaps them all.
 TEST_F(ModPlanTest, ManyWritesAreQuicklyCompared) {
     std::string text = manifest_head("p") + feature("f", true) +
                        patch("f", "0", std::string(8000, '0'), "fields = [{offset = 3999, replace = \"01\"}]");

@@ -1,4 +1,4 @@
-// Plugins in a running machine: when the guest calls them, and what they may do to it.
+// Tests plugins in a running machine: when the guest calls them, and what they may do to it.
 #include "config/game_config.h"
 #include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
@@ -39,7 +39,7 @@ struct ModPluginsTest : testing::Test, ModsFolder {
         mod_runtime_initialize(folder.path / "none", "", 0, {}, nullptr);
         mod_runtime_activate_plugins();
     }
-    // Adds and activates a package that uses these plugins, in this order.
+    // Adds and activates a package that uses these plugins in this order.
     void activate(std::initializer_list<const char*> plugins, const std::string& rules = "") {
         std::string text = manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4) + rules;
         for (const char* id : plugins) text += "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n";
@@ -109,7 +109,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
 
-    // Changes that the player makes during the session go into their own selection.
+    // Changes that the player makes during the session are saved in their own selection.
     EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));
     EXPECT_TRUE(psx_mod_feature_enable("looks", "f", 0));
     EXPECT_TRUE(psx_mod_save_selection());
@@ -222,7 +222,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepTheGamesOwnChanges) {
     game_start_restore(false);
 }
 
-// Loading a state applies the current mods, whichever were active when it was saved and in the previous run.
+// Loading a state applies the current mods, no matter which ones were active when it was saved or in the previous run.
 TEST_F(ModPluginsTest, LoadedStatesUseTheCurrentMods) {
     const auto adds = [](const std::string& number) {
         return patch("f", std::to_string(FUNCTION), "01008224", "replace = \"" + number + "008224\"");

@@ -1,4 +1,4 @@
-// What the launcher sees of the mods, and what it changes.
+// Tests what the launcher shows of the mods, and what it can change.
 #include "config/game_config.h"
 #include "launcher/mod_provider.h"
 #include "runtime/mods/enhancements.h"

@@ -1,4 +1,4 @@
-// Files that features need: their paths, the preparers that make them, and media checked by size and digest.
+// Tests files that features need: their paths, the preparers that make them, and media that are checked by size and digest.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 

@@ -1,4 +1,4 @@
-// What the mod tests share: a temporary mods folder, manifests made of a few lines, and ZIP archives.
+// Tools for the mod tests: a temporary mods folder, manifests made of a few lines, and ZIP archives.
 #pragma once
 
 #include "common/bytes.h"
@@ -11,7 +11,7 @@
 
 using namespace PSXTovelV4;
 
-// The head of a manifest of the newest format; tables follow.
+// Returns the head of a manifest in the newest format. Tables can follow.
 inline std::string manifest_head(const std::string& id, const std::string& version = "1.0.0", const std::string& more = "") {
     return "format_version = 11\nid = \"" + id + "\"\nversion = \"" + version + "\"\nname = \"" + id + "\"\n" + more +
            "[[target]]\ngame_id = \"*\"\n";
@@ -24,7 +24,7 @@ inline std::string integer_option(const std::string& feature, const std::string&
            "\"\ntype = \"integer\"\nmin = " + std::to_string(low) + "\nmax = " + std::to_string(high) +
            "\ndefault = " + std::to_string(value) + "\n";
 }
-// Patches the program in memory. `what` is the line that says what replaces the expected bytes.
+// Returns a patch for the program in memory. `what` is the manifest's line that says what replaces the expected bytes.
 inline std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
                          const std::string& what) {
     return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address + "\nexpected = \"" +
@@ -33,7 +33,7 @@ inline std::string patch(const std::string& feature, const std::string& address,
 
 inline const std::string OVERLAY_BYTES = "payload of an overlay"; // content of data/over.bin
 
-// One of everything that a manifest may hold.
+// Returns a manifest with one of everything that it may contain.
 inline std::string full_manifest() {
     const std::string digest = sha256_text("x");
     return R"(format_version = 11
@@ -178,7 +178,7 @@ struct ModsFolder {
                               const std::string& root = "installed") {
         return folder.write("mods/" + root + "/" + id + "/" + version + "/manifest.toml", manifest).parent_path();
     }
-    // Scans; everything added has to be in the catalog.
+    // Scans the mods folder. Everything that the test has added has to be in the catalog then.
     void scan() {
         error.clear();
         manager.scan(&error);
@@ -187,7 +187,7 @@ struct ModsFolder {
     ModResolution resolve() const { return manager.resolve("GAME", "exe", "disc", false); }
 };
 
-// The first manifest in docs/mods.md.
+// Returns the first manifest in docs/mods.md.
 inline std::string manuals_example() {
     const std::string manual = read_all(std::filesystem::path(__FILE__).parent_path() / "../docs/mods.md");
     const size_t begin = manual.find("```toml\nformat_version") + 8;

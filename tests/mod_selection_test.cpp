@@ -1,4 +1,4 @@
-// The catalog and the player's choices: what a scan finds, edits and what else they change, the state file.
+// Tests the catalog and the player's choices: what a scan finds, what else changes with a choice, and the state file.
 #include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
@@ -162,7 +162,7 @@ TEST_F(ModSelectionTest, PackagesEnableWhatTheyNeed) {
     EXPECT_EQ(errors, (Errors{"b/g requires c/i, but package c is not in this build's mod catalog"}));
 }
 
-// A range of versions takes two rows.
+// A range of versions needs two requirements.
 TEST_F(ModSelectionTest, EveryRequirementMustBeMet) {
     add("a", manifest_head("a") + feature("f", true) + requirement("f", "b", "g", "version = \">=1.0.0\"\n") +
                  requirement("f", "b", "g", "version = \"<2.0.0\"\n"));

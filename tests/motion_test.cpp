@@ -1,4 +1,4 @@
-// Poses and views between two of the guest's frames.
+// Tests poses and views between two of the guest's frames.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/gte/gte.h"
 #include "runtime/mods/motion.h"
@@ -16,7 +16,7 @@ using Values = std::vector<i32>;
 const Values AHEAD = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096}, LEFT = {0, -4096, 0, 4096, 0, 0, 0, 0, 4096},
              MIRRORED = {4096, 0, 0, 0, 4096, 0, 0, 0, -4096};
 
-// Writes halfwords as far as the type has them, then words; a matrix's words start at offset 20.
+// Writes an object of the given type. Its halfwords come first, then its words. The words of a matrix start at offset 20.
 void write(u32 type, Values values) {
     const size_t halves = type == MOTION_VECTOR || type == MOTION_WORD ? 0 : std::min<size_t>(values.size(), 9);
     for (size_t i = 0; i < values.size(); i++)
@@ -110,7 +110,8 @@ TEST_F(MotionTest, BlendsOneObject) {
     EXPECT_EQ(value, 15);
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE + 4, 0.5, &value), -1);
     write(MOTION_WORD, {30});
-    psx_motion_track(set.get(), MOTION_WORD, PLACE, 8); // tracked as another object, which has no partner in the previous frame
+    // Tracked as another object, which has no partner in the previous frame.
+    psx_motion_track(set.get(), MOTION_WORD, PLACE, 8);
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE, 0.5, &value), 0);
     EXPECT_EQ(value, 30);
     EXPECT_EQ(psx_motion_prepare(set.get(), nullptr, &stats), 0u);
@@ -126,7 +127,7 @@ TEST_F(MotionTest, BlendsOneObject) {
 
 // --- Projections ---
 
-// Projects points as a guest would that sees them from `x`. Returns the last one's screen column.
+// Projects points like a guest whose camera is at `x`. Returns the screen column of the last point.
 int draw(CPUState& cpu, i32 x) {
     enum { RTPS = 0x180001, RTPT = 0x280030, PLANE = 26 };
     cpu.gpr[31] = 0x80012340;

@@ -1,4 +1,4 @@
-// A title with a netplay profile of its own.
+// Tests a title that has a netplay profile of its own.
 #include "launcher/mod_provider.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime_local.h"

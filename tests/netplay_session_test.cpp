@@ -1,5 +1,5 @@
-// A session without a network. Two machines take turns in this process, and each gets the other's input late: it continues with
-// a guess, and reruns frames if the guess was wrong.
+// Tests a session without a network. Two machines take turns in this process, and each gets the other's input late. It
+// continues with a guess, and reruns frames if the guess was wrong.
 #include "tests/state_rig.h"
 
 #include "runtime/frame/frame.h"
@@ -145,7 +145,7 @@ TEST_F(Session, BothMachinesEndInTheSameState) {
     EXPECT_EQ(digest_of(s_machines[0]), digest_of(s_machines[1]));
 }
 
-// While the others' input is missing, the window shows the last picture and still reacts to keys.
+// While another player's input is missing, the window shows the last picture and still reacts to keys.
 TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);

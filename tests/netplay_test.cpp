@@ -1,4 +1,5 @@
-// Netplay as far as it goes without a session: the configuration, identical pads, the lobby, and the trace of the Start button.
+// Tests the parts of netplay that need no session: the configuration, identical pads, the lobby, and the trace of the Start
+// button.
 #include "runtime/frame/admission.h"
 #include "runtime/netplay/for_layers/lobby.h"
 #include "runtime/netplay/for_layers/rollback.h"

@@ -1,5 +1,5 @@
-// The program with a fake session layer that includes the other player, who agrees to everything and is disconnected after two
-// hundred ticks. The launcher finds both players in a room, and the match begins.
+// The program with a fake session layer. The layer also plays the other player, who agrees to everything and is disconnected
+// after two hundred ticks. The launcher finds both players in a room, and the match begins.
 #include "platform/environment.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/netplay/digest.h"
@@ -26,7 +26,7 @@ static void attach_session() {
     layer.sim_tick = [] { return s_tick; };
     layer.catchup_budget = [] { return 1; }; // as fast as possible
     layer.poll_admit = [] { return int(++s_tick != 0); };
-    layer.poll_snap = [](CPUState* cpu, u32) { // called more than once in a tick
+    layer.poll_snap = [](CPUState* cpu, u32) { // may be called several times in a tick
         static bool s_told;
         if (s_tick == LAST_TICK && !std::exchange(s_told, true)) printf("state %08x\n", netplay_digest(cpu));
     };

@@ -1,4 +1,4 @@
-// Guest code that a game loads while it runs: captured, translated in the background, and used from then on.
+// Tests guest code that a game loads while it runs. This code is captured, translated in the background, and used from then on.
 #include "runtime/overlay/overlay.h"
 
 #include "common/crc32.h"
@@ -25,7 +25,7 @@ struct Played {
     std::string shown, overlays;
 };
 
-// Runs a program. Returns what the guest and --report print, and what was reported about the overlays' libraries.
+// Runs a program. Returns what the guest and --report print, and the messages about the overlays' libraries.
 Played run(std::vector<std::string> program, std::vector<std::string> options, std::vector<std::string> environment = {}) {
     enum { RUN_TIMEOUT_MS = 900000 };
     ProcessStart start;
@@ -70,8 +70,8 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndReusedLater) {
     EXPECT_EQ(second.shown, expected) << second.overlays;
     EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
 
-    // The next run finds the libraries damaged or missing, goes on without them, and builds them again. A slow machine needs
-    // several runs for all.
+    // The next run finds some libraries damaged or missing, continues without them, and builds them again. A slow machine needs
+    // several runs for all of them.
     int number = 0;
     for (const fs::path& library : files_below(cache.path, ".so")) {
         const fs::path manifest = manifest_path(library);
@@ -90,7 +90,7 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndReusedLater) {
     EXPECT_GE(loaded(again), loaded(second)) << again.overlays;
 }
 
-// A program that was translated ahead of time, and yet runs code that wasn't.
+// The program was translated ahead of time, but also runs code that wasn't.
 TEST(Overlays, IncludeCodeInTheProgramsText) {
     const std::string program = "guest/test_late_code.exe";
     TempFolder cache;
@@ -216,7 +216,7 @@ void func_80040000(char* ctx) {
 #endif
 )";
 
-// Builds a small library in the form that every library may have.
+// Builds a small library. `defines` can leave out functions, and set what the library says about itself.
 std::string build_library(const TempFolder& cache, const char* name, std::vector<std::string> defines) {
     char manifest[100];
     snprintf(manifest, sizeof manifest, "P 7\nF %08X %08X\nR %08X %zX\n", (u32)CODE,
@@ -299,7 +299,7 @@ TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
     overlay_loader_native_block_clear();
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
 
-    // The library differs from the guest's code on purpose: the checker notices that, and the library never runs again.
+    // The library differs from the guest's code on purpose. The checker notices that, and the library never runs again.
     overlay_loader_set_diff_mode(1);
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
@@ -315,7 +315,7 @@ TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
     EXPECT_EQ(report.interpreted.gpr[mips::V0], (u32)BY_GUEST);
 }
 
-// A library built by other tools may use all of these.
+// Libraries that were built by other tools may use all of these functions.
 TEST(Library, GetsEveryFunction) {
     for (u32 slot = 0; slot <= SLOT_psx_mod_immediate_select; slot++)
         EXPECT_EQ(overlay_loader_callbacks()->slots[slot] != nullptr, slot != SLOT_reserved) << slot;

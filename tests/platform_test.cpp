@@ -184,7 +184,7 @@ TEST(Process, ReceivesItsArgumentsFolderAndEnvironment) {
 TEST(Process, ReportsHowItEnded) {
     EXPECT_EQ(process_run(shell("kill -TERM $$"), 10000).exit_code, 128 + SIGTERM);
 
-    // What a program leaves running may keep the output open, but we don't wait for that.
+    // A program may leave others running that keep the output open. We don't wait for them.
     const ProcessResult leaving = process_run(shell("sleep 1000 & echo done"), 500000);
     EXPECT_EQ(leaving.output, "done\n");
     EXPECT_EQ(leaving.exit_code, 0);
@@ -210,7 +210,7 @@ TEST(Process, SaysWhyItCantStart) {
     }
 }
 
-// True if the process has ended, even if its new parent hasn't reaped it yet.
+// Returns true if the process has ended, even if its new parent hasn't reaped it yet.
 bool is_gone(const std::string& pid) {
     const std::string state = process_run(shell("cut -d' ' -f3 /proc/" + pid + "/stat 2>&1"), 10000).output;
     return state.size() != 2 || state[0] == 'Z' || state[0] == 'X';
@@ -337,8 +337,8 @@ TEST(Drives, MayAnswerLater) {
     EXPECT_FALSE(question.is_open());
 }
 
-// A file may depend on a drive that doesn't answer, such as a cue sheet whose tracks are there. The wait ends, and other files
-// in its folder aren't affected.
+// A file may depend on a drive that doesn't answer, for example if it is a cue sheet for tracks on that drive. The wait for the
+// drive ends, and other files in the folder of the sheet aren't affected.
 TEST(Drives, SilentOnesAffectOnlyTheirFiles) {
     std::promise<void> wakes_up;
     drives_must_answer();

@@ -1,4 +1,4 @@
-// Every row of settings.toml by itself: it comes back from the file and from the launcher, and it reaches the game.
+// Tests each setting in settings.toml by itself: it is read back from the file and from the launcher, and it reaches the game.
 #include "common/toml_text.h"
 #include "config/setting_forms.h"
 #include "runtime/audio/audio.h"
@@ -29,7 +29,7 @@ using Names = std::set<std::string>;
 
 namespace {
 
-// Finds the setting with this number among all that settings.toml can hold, and changes its value if `changes` is set.
+// Finds the setting with this number among all that settings.toml can contain. If `changes` is set, also changes its value.
 class Row {
 public:
     std::string name, value; // no name: there is no setting with this number
@@ -70,7 +70,7 @@ private:
     std::string table_;
 };
 
-// Changes each setting alone, and checks that the change comes through, or doesn't for those in `lost`.
+// Changes one setting at a time, and checks that the change comes through. For the settings in `lost`, checks that it doesn't.
 template <typename Test> void try_rows(const Names& lost, Test comes_through) {
     for (size_t number = 0;; number++) {
         UserSettings settings;
@@ -102,7 +102,7 @@ struct PlayerSettings : testing::Test {
 
     PlayerSettings() {
         setenv("APPIMAGE", (folder.path / "psxtovel").c_str(), 1);
-        setenv("SDL_VIDEODRIVER", "dummy", 1); // whether there is a graphics card doesn't matter then
+        setenv("SDL_VIDEODRIVER", "dummy", 1); // makes the result independent of the graphics card
         title.config_path = folder.write("game.toml", "");
         title.players = 2;
         title.discs = {"/discs/one.iso", "/discs/two.iso"};
@@ -110,7 +110,7 @@ struct PlayerSettings : testing::Test {
     }
     ~PlayerSettings() { unsetenv("APPIMAGE"); }
 
-    // Runs the start-up steps with these settings, and returns as text what the game gets.
+    // Runs the start-up steps with these settings. Returns a description of everything that the game gets from them.
     std::string start_with(const UserSettings& settings) const {
         EXPECT_TRUE(save_user_settings(file, settings));
         wheel_force_configure({});

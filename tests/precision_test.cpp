@@ -1,4 +1,4 @@
-// Precise positions from the geometry engine to the GPU, and when they become invalid.
+// Tests precise positions on their way from the geometry engine to the GPU, and when they become invalid.
 #include "runtime/precision/precision.h"
 
 #include "runtime/gpu/gpu.h"
@@ -31,7 +31,7 @@ struct Precision : testing::Test {
         pgxp_set_preserve_projection(0);
         pgxp_set_enabled(0);
     }
-    // Projects a vertex to 100.75, 50.25, moves it to T0, and returns its word.
+    // Projects a vertex to 100.75, 50.25, moves its position to T0, and returns that word.
     u32 vertex_in_register() {
         const u32 word = 50u << 16 | 100;
         pgxp_gte_push_sxy(100 * 65536 + 0xC000, 50 * 65536 + 0x4000, 300, word);
@@ -74,7 +74,7 @@ TEST_F(Precision, KeepsPositionsThatAreUsedEveryFrame) {
     EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
 }
 
-// The engine rounds down, so any position within the pixel is valid. Corrected ones may be up to half a pixel outside.
+// The engine rounds down, so any position within the pixel is valid. Corrected positions may be up to half a pixel outside.
 TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     pgxp_set_preserve_projection(1);
     const struct {
@@ -90,7 +90,7 @@ TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     }
 }
 
-// In the next frame, another vertex may be at the same position; but a list may be drawn some frames after it was made.
+// In the next frame, another vertex may have the same position. But a list may also be drawn some frames after it was made.
 TEST_F(Precision, PositionsAreRememberedForAFewFrames) {
     gte_geometry_correction_set(1);
     pgxp_set_position_fallback(1);
@@ -146,7 +146,7 @@ TEST_F(Precision, FollowsSumsInCpuMode) {
     psx_pgxp_alu(&cpu, immediate(OP_ADDIU, 8, 8, 7), moved, word, 0);
     psx_pgxp_store(&cpu, SW_T0, AT, moved);
     EXPECT_EQ(vertex(AT, moved, 107), "2 107.75 50.25 300");
-    // Halfwords on their own: x alone, divided by two, stored as a halfword.
+    // The guest loads x alone as a halfword, divides it by two, and stores it as a halfword.
     psx_pgxp_load(&cpu, OP_LH << 26 | 8 << 16, AT, 107);
     psx_pgxp_alu(&cpu, registers(FN_SRA, 9, 0, 8) | 1 << 6, 53, 107, 1);
     psx_pgxp_store(&cpu, OP_SH << 26 | 9 << 16, AT, 53);

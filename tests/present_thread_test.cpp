@@ -1,4 +1,4 @@
-// Pictures handed to a thread that shows them.
+// Tests the thread that shows finished pictures.
 #include "runtime/present/present_thread.h"
 
 #include <gtest/gtest.h>

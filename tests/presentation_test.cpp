@@ -1,5 +1,5 @@
-// Where the picture goes in the window, when the display gets one between two of the guest's, and which resolution the host can
-// afford.
+// Tests the position of the picture in the window, the times at which pictures between two of the guest's are shown, and the
+// choice of a resolution that the host can afford.
 #include "runtime/present/display_fit.h"
 #include "runtime/present/interpolation.h"
 #include "runtime/resolution/render_cost_control.h"
@@ -64,7 +64,7 @@ TEST(Interpolation, SpreadsPicturesOverTheGuestsFrame) {
     EXPECT_EQ(count, 4);
     EXPECT_EQ(frame_interpolation_schedule_end(s), 16667u);
 
-    // The next interval starts where this one ended, even though its frame came late. After a long pause, the timing restarts.
+    // The next interval starts where the last one ended, even if its frame came late. After a long pause, the timing restarts.
     ASSERT_TRUE(frame_interpolation_schedule_begin(s, 20000, SECOND, 60, 240, {0.5, 1}));
     ASSERT_TRUE(frame_interpolation_schedule_next(s, 20000, &due, &alpha));
     EXPECT_EQ(due, 20833u);
@@ -104,7 +104,7 @@ TEST(Interpolation, FollowsTheGuestsOwnRhythm) {
 
 // --- Resolution ---
 
-// Simulates a host on which a frame takes `fixed` + `per_pixel` * level² of the guest's frame time.
+// Simulates a host on which each frame takes `fixed` + `per_pixel` * level² of the guest's frame time.
 template <typename Controller> struct Host {
     Controller c = {};
     double now = 100;

@@ -1,14 +1,14 @@
-// The player's program as it is installed, and the way through its title.
+// The installed program as players have it, and the buttons that lead through its title.
 #pragma once
 
 #include "platform/environment.h"
 #include "platform/process.h"
 #include "tests/disc_rig.h"
 
-// Buttons for run_exe --pad: skips the film, opens the menu, sets sail.
+// Buttons for run_exe --pad that skip the film, open the menu and set sail.
 inline constexpr char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
-// Returns a program's output up to that text, or "" if it ends first.
+// Returns a program's output up to the given text, or "" if the program ends before that.
 inline std::string output_until(Process& program, const std::string& text) {
     std::string output;
     char piece[1000];
@@ -20,7 +20,8 @@ inline std::string output_until(Process& program, const std::string& text) {
     return output;
 }
 
-// The program in a folder of its own, with a game whose guest soon ends. A fake zenity answers its messages at once.
+// An installed program in a folder of its own, with a game that soon ends. A fake zenity immediately answers the program's
+// messages.
 struct InstalledProgram {
     TempFolder folder;
     std::filesystem::path program = folder.path / "psxtovel";
@@ -32,11 +33,11 @@ struct InstalledProgram {
         std::filesystem::copy_file("guest/test_disc.iso", folder.path / "game.iso");
         std::filesystem::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
         folder.write(".gitignore", "");
-        // SDL first asks zenity for its version.
+        // SDL asks zenity for its version first.
         std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\necho 4.0.1\n"), std::filesystem::perms::all);
         describe("");
     }
-    // Writes game.toml: the required keys, then `rest`.
+    // Writes game.toml with the required keys, followed by `rest`.
     void describe(const std::string& rest) const {
         folder.write("game.toml",
                      "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n" + rest);

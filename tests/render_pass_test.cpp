@@ -1,4 +1,4 @@
-// Render passes: guest code draws another picture, without any effect on the guest.
+// Tests render passes, in which guest code draws another picture without any effect on the guest.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -45,7 +45,7 @@ TEST(Phases, MatchTheDisplaysRefreshes) {
     u32 candidates;
     EXPECT_EQ(plan({100, 400, 0, 1000, 0, -1, 16}, &candidates), (List{6554, 32768, 58982}));
     EXPECT_EQ(candidates, 3u);
-    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{});                    // too near to the frames around them
+    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{});                    // too close to the frames around them
     EXPECT_EQ(plan({50, 100, 0, 1000, 1, 3, 16}), (List{9830, 36045, 55706})); // the 2nd, 6th and 9th of 10
     EXPECT_EQ(plan({50, 100, 0, 1000, 0, 0, 16}), List{});
     EXPECT_EQ(plan({50, 100, 0, 1000, 0, 1, 16}).size(), 1u); // to learn what it costs
@@ -150,7 +150,7 @@ struct Passes : testing::Test {
         gl_renderer_set_interpolation_source(1);
         render_pass_reset_session();
         show();
-        // A piece of a game: it increments a value in memory, and draws a rectangle in the resulting color.
+        // This piece of a game increments a value in memory, and draws a rectangle in the resulting color.
         place(DRAW, {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0), sw(T1, 0x20, S0),
                      lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0), sw(ZERO, 0x1810, S0), lui(T2, HEIGHT),
                      ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
@@ -179,7 +179,8 @@ std::vector<u16> words_on_card() {
     EXPECT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_W, VRAM_H, words.data()));
     return words;
 }
-std::vector<u32> picture_on_card() { // at the internal resolution
+// Returns VRAM as the graphics card has it, at the internal resolution.
+std::vector<u32> picture_on_card() {
     std::vector<u32> pixels(VRAM_PIXELS * 4);
     gr_render_display_hires(pixels.data(), VRAM_W * 2 * 4, 0, 0, VRAM_W, VRAM_H);
     return pixels;
@@ -308,7 +309,7 @@ TEST_F(Passes, MayMoveTheCamera) {
     EXPECT_EQ(after.size, 0u);
 }
 
-// Part of a function, with the function that it calls.
+// The pass runs part of a function, including the function that it calls.
 TEST_F(Passes, CanRunPartsOfFunctions) {
     place(MAIN,
           {addiu(A0, ZERO, 1), 3u << 26 | (BUSY >> 2 & 0x3FFFFFF), addiu(A0, A0, 1), addiu(A0, A0, 1), addiu(A0, A0, 64)});
@@ -323,7 +324,7 @@ TEST_F(Passes, CanRunPartsOfFunctions) {
     EXPECT_TRUE(stats().spans_run == 1 && stats().spans_failed == 1);
 }
 
-// A game runs to its end, with a pass for each frame that it draws or without any.
+// The same game runs to its end twice: with a pass for each frame that it draws, and without any.
 TEST_F(Passes, DontAffectTheGame) {
     enum : u32 { FRAMES = S0 + 2 };
     place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000), bne(A0, ZERO, -1),
@@ -422,7 +423,8 @@ TEST_F(Passes, AreShownBetweenTwoFrames) {
 TEST_F(Passes, AreShownIfTheScreenCutsTheirTopOff) {
     constexpr u32 TOP = 8, HIDDEN = 8; // the screen begins at line 16
     gpu_write_gp1(0x07000000 | (TOP + HEIGHT) << 10 | TOP);
-    const auto promotions = [] { // shows the visible lines, and returns how many passes were shown so far
+    // Shows the visible lines, and returns how many passes were shown so far.
+    const auto promotions = [] {
         gl_renderer_present_vram(0, HIDDEN, WIDTH, HEIGHT - HIDDEN, {}, false, false);
         PassCounts counts;
         gl_renderer_pass_diag(&counts);
@@ -436,7 +438,8 @@ TEST_F(Passes, AreShownIfTheScreenCutsTheirTopOff) {
 
 // A pass's picture is shown once the game displays the buffer that it was drawn into, or with `flip_shown`, the other buffer.
 TEST_F(Passes, AreShownWithTheirBuffer) {
-    const auto show_at = [](int x) { // returns whether the pictures are shown now
+    // Returns true if the pictures of passes are shown now.
+    const auto show_at = [](int x) {
         PassCounts before, after;
         gl_renderer_pass_diag(&before);
         gl_renderer_present_vram(x, 0, WIDTH, HEIGHT, {}, false, false);
@@ -454,7 +457,7 @@ TEST_F(Passes, AreShownWithTheirBuffer) {
     psx_mod_set_render_pass_flip(0);
 }
 
-// While playing over the net, the guest's VRAM is the software renderer's, and each player can have a picture of their own.
+// During netplay, the guest's VRAM is the one of the software renderer, and each player can have a picture of their own.
 TEST_F(Passes, CanReplaceThePictureInSessions) {
     const RenderPassCallback own_view = [](CPUState* c, void*, u32) {
         return i32(psx_mod_local_view_scope() && draw(c, nullptr, 0));

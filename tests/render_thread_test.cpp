@@ -1,4 +1,4 @@
-// The thread that executes recorded commands, and which thread has the graphics context meanwhile.
+// Tests the thread that executes recorded commands, and which thread has the graphics context in the meantime.
 #include "runtime/render/render_thread.h"
 
 #include <gtest/gtest.h>
@@ -13,9 +13,9 @@ namespace {
 
 constexpr u64 MIB = 1 << 20;
 
-// A fake renderer: records what it gets, and notices if two threads have the context.
+// A fake renderer that records what it gets, and notices if two threads have the context.
 struct Renderer {
-    std::vector<u32> seen; // first word of each payload; the size when there is none
+    std::vector<u32> seen; // the first word of each payload, or the size if there is none
     std::atomic<int> holders{0};
     std::atomic<bool> shared{false};
     std::atomic<u64> ticks{0};
@@ -77,7 +77,7 @@ TEST(RenderThread, ExecutesEverythingInOrder) {
     EXPECT_FALSE(stats.active);
 }
 
-// rt_frame_end() waits, and right afterwards the test waits for everything else.
+// Emulation waits in rt_frame_end(), and right afterwards the test waits for everything else.
 TEST(RenderThread, WakesEmulationAfterEachOfManyWaits) {
     Renderer renderer;
     RtConfig config = renderer.config();

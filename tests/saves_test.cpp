@@ -1,6 +1,8 @@
-// Saved games, whatever happens to them. A game saves in several ways. Meanwhile the player keeps and loads states and rewinds,
-// another game writes to the same card, its drive is full or gone, and the program is closed or killed: all in random order and
-// at random times. A model knows what must be on the cards. A story that fails is reduced to the events that matter.
+// Tests that saved games survive whatever happens to them.
+//
+// A game saves in several ways. Meanwhile, the player saves and loads states and rewinds, another game writes to the same card,
+// the drive is full or disconnected, and the program is closed or killed. All of this happens in random order and at random
+// times. A model knows what must be on the cards. If a story fails, it is reduced to the events that matter.
 //
 // Every run plays the same hundred stories. After a change to cards or states, try a few thousand others:
 //     bin/saves_test 1000 5000
@@ -47,7 +49,7 @@ namespace {
 
 // --- Stories ---
 
-// The ways of guest/tests/many_saves.c. Each has its own save.
+// The ways in which guest/tests/many_saves.c can save. Each has a save of its own.
 enum Way { BY_ANOTHER_GAME, AT_ONCE, SLOWLY, IN_TWO_BLOCKS, AS_A_NEW_FILE, ON_BOTH_CARDS, BY_FRAMES, WAYS, LOAD = 0x80 };
 constexpr struct {
     const char *name, *file;
@@ -115,7 +117,7 @@ std::string words(const Event& event) {
     return (event.wait ? fmt::format("{} frames later ", event.wait) : "then ") + what + "\n";
 }
 
-// The game of a story saves in two ways only, so that it returns to the same saves.
+// The game in a story only uses two of these ways, so that it returns to the same saves.
 Story make_story(int seed) {
     constexpr int LENGTH = 14;
     std::mt19937 random{u32(seed)};
@@ -137,7 +139,8 @@ Story make_story(int seed) {
 
 // --- What is on a card ---
 
-// A save, as the number that fills each of its frames: four frames in each of up to two blocks. Zeros: no save.
+// The content of a save: the number that fills each of its frames. A save has four frames in each of up to two blocks. All
+// numbers are 0 if there is no save.
 using Frames = std::array<u8, 8>;
 using Content = std::array<Frames, WAYS>;
 
@@ -183,7 +186,7 @@ Content read_content(const fs::path& file) {
 
 enum Disk { WELL, FULL, READ_ONLY, HELD };
 
-// What the game was told to do. `buttons` is 0 once it is done.
+// What the game was told to do. `buttons` becomes 0 once that is done.
 struct Task {
     u32 buttons;
     bool has_begun;     // has accessed its card
@@ -208,7 +211,7 @@ constexpr const char* CARD_FILES[CARDS] = {"card1.mcd", "card2.mcd", "other.mcd"
 enum Program { PLAYER, OTHER, PROGRAMS }; // OTHER runs another game, on the first of the cards
 
 struct World {
-    size_t next; // event
+    size_t next; // number of the next event
     bool is_over;
     Content cards[CARDS], copy;
     int first_card;
@@ -218,7 +221,7 @@ struct World {
     StateSlot slots[SLOTS];
     Disk disk;
     bool is_away;    // the drive with cards and states is disconnected
-    int writes_left; // until the program is killed; 0: it isn't
+    int writes_left; // writes until the program is killed; 0 if it won't be
     u32 writes;
     char fault[400];
 
@@ -251,7 +254,7 @@ void mount(bool is_there) {
     _exit(0);
 }
 
-// Checks the cards: between two saves nothing may have changed, and during a save only what it writes.
+// Checks the cards. Between two saves, nothing may have changed. During a save, only what it writes may have changed.
 void look_at_cards() {
     const World& world = *g_world;
     for (int card = 0; card < CARDS; card++) {
@@ -277,7 +280,7 @@ void take_cards_as_they_are() {
     for (int card = 0; card < CARDS; card++) g_world->cards[card] = read_content(card_path(card));
 }
 
-// A save that is being written must be whole, or as it was before.
+// Checks that a save that is being written is whole, or the same as before.
 void expect_whole_save(const char* after) {
     const int way = task().way();
     for (int card = 0; card < CARDS && task().saves() && !task().was_disturbed; card++) {
@@ -319,7 +322,8 @@ u32 g_stamp, g_moved_before, g_unanswered_before, g_writes_seen;
 bool g_is_rewinding, g_is_state_disturbed;
 
 u32 frames_moved() { return sio_debug_stats().card_reads_done + sio_debug_stats().card_writes; }
-// Counts the requests that no card has answered. A card that is inserted while the game saves may take a while to answer.
+// Returns the number of requests that no card has answered. A card that is inserted while the game saves may take a while to
+// answer.
 u32 unanswered() { return sio_debug_stats().card_probes - sio_debug_stats().card_answers; }
 
 void begin_task(u32 buttons) {
@@ -502,7 +506,7 @@ void each_frame() {
 CPUState* g_cpu;
 ExeHeader g_game;
 
-// Called between two runs of the program; the first may have been killed.
+// Called between two runs of the program. The first one may have been killed.
 void go_on_after_last_program() {
     World& world = *g_world;
     if (world.next) look_at_cards();
@@ -558,7 +562,7 @@ void start_program() {
 
 // --- Telling stories ---
 
-// Boots the console and puts the game into its memory. Every program of a story starts as a copy of that.
+// Boots the console and loads the game into its memory. Every program in a story starts as a copy of this state.
 void boot() {
     std::vector<u8> file;
     ASSERT_EQ(read_file("guest/test_many_saves.exe", file, 1 << 20), FileRead::ok);
@@ -587,7 +591,7 @@ void run_player() {
     if (end && !*world.fault) snprintf(world.fault, sizeof world.fault, "the program crashed: %d", end);
 }
 
-// What went wrong; "": nothing.
+// Returns what went wrong, or "" if nothing did.
 std::string play_story(const Story& story) {
     *g_world = {};
     for (sem_t& turn : g_world->turns) sem_init(&turn, 1, 0);
@@ -609,7 +613,7 @@ std::string without_numbers(std::string fault) {
     return fault;
 }
 
-// Removes events for as long as the story fails in the same way.
+// Removes as many events as possible without changing how the story fails.
 Story shortened(Story story, const std::string& fault) {
     for (size_t length = story.size() / 2; length > 0; length /= 2)
         for (size_t at = 0; at < story.size();) {
@@ -623,7 +627,7 @@ Story shortened(Story story, const std::string& fault) {
     return story;
 }
 
-int g_first = 1, g_last = 100; // stories; others from the command line
+int g_first = 1, g_last = 100; // seeds of the stories; the command line can name others
 
 TEST(Saves, SurviveWhateverHappens) {
     const TempFolder folder;

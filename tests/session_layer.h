@@ -1,4 +1,5 @@
-// A fake session layer without a network: a lobby server with two lobbies and some people, whose answers the test controls.
+// A fake session layer without a network. It has a lobby server with two lobbies and some people, whose answers the test
+// controls.
 #pragma once
 
 #include "launcher/netplay_layer.h"

@@ -22,7 +22,7 @@ inline u32 cycles_to_interrupt(u32 limit) {
     return cycles;
 }
 
-// The device's answers, and how many of the guest's bytes were acknowledged before it gave up.
+// The device's answers, and the number of the guest's bytes that it acknowledged before it gave up.
 struct Talk {
     Bytes answers;
     size_t acknowledged = 0;
@@ -45,7 +45,7 @@ inline Talk exchange(const Bytes& sent, u32 port = 0) {
     return talk;
 }
 
-// `size` bytes: they start with `first` and end with `last`, and are `fill` in between.
+// Returns `size` bytes that start with `first` and end with `last`. The bytes in between are `fill`.
 inline Bytes long_bytes(size_t size, const Bytes& first, u8 fill = 0, const Bytes& last = {}) {
     Bytes bytes(size, fill);
     std::copy(first.begin(), first.end(), bytes.begin());

@@ -1,4 +1,4 @@
-// Controllers and memory cards as the guest sees them: byte by byte, through the port's registers.
+// Tests controllers and memory cards as the guest sees them: byte by byte, through the port's registers.
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
@@ -13,7 +13,7 @@ using namespace port;
 
 namespace {
 
-// Expects these answers, and an acknowledgment of every byte but the last.
+// Sends a packet, and expects these answers and an acknowledgment of every byte except the last.
 void expect_packet(const Bytes& sent, const Bytes& answers, const char* what, u32 port = 0) {
     const Talk talk = exchange(sent, port);
     EXPECT_EQ(talk.answers, answers) << what;

@@ -1,4 +1,4 @@
-// Host code at single guest instructions.
+// Tests host code that runs at single guest instructions.
 #include "common/text.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -15,7 +15,7 @@ enum : u32 { CODE = 0x80010000, CALLER = 0x80011000, DATA = 0x80020000 };
 constexpr u32 mult(u32 rs, u32 rt) { return rs << 21 | rt << 16 | 24; }
 constexpr u32 mflo(u32 rd) { return rd << 11 | 18; }
 
-// Two rounds of a loop. Its result in v0 depends on every instruction.
+// A loop that runs twice. Its result in v0 depends on every instruction.
 const u32 PROGRAM[] = {
     lw(T0, 0, A0),       // 0: a word of DATA
     addiu(T1, ZERO, 3),  // 1

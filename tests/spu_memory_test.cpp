@@ -1,4 +1,4 @@
-// Sound RAM: transfers into and out of it, the registers as they read back, and the interrupt at an address.
+// Tests sound RAM: transfers into and out of it, the values of registers when they are read, and the interrupt at an address.
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/memory/memory.h"

@@ -1,4 +1,4 @@
-// The mix as a whole: its clock, CD audio, reverb and capture, and what reaches the host.
+// Tests the mix as a whole: its clock, CD audio, reverb and capture, and the sound that reaches the host.
 #include "common/crc32.h"
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/devices/spu/spu_private_voices.h"
@@ -137,7 +137,7 @@ enum : u32 {
 };
 static void configure(u32 index, u16 value) { spu_write(REVERB_CONFIG + 2 * index, value); }
 
-// A plain echo: one reflection, played back later by one comb filter.
+// Configures a plain echo: one reflection, which one comb filter plays back later.
 static void set_up_echo(u32 frames_later) {
     spu_write(REVERB_START, 0xF000);
     configure(2, 0x7FFF); // the reflection takes the input at full volume
@@ -196,7 +196,7 @@ struct Play {
 };
 } // namespace
 
-// Lets everything play at once, registers changing at random, and looks at the chip every `pace` frames.
+// Plays everything at once while registers change at random. Looks at the chip every `pace` frames.
 static Play play_everything(u32 seed, int pace) {
     std::mt19937 random(seed);
     const auto any = [&](u32 limit) { return static_cast<u16>(random() % limit); };

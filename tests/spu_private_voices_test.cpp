@@ -1,4 +1,4 @@
-// The host's own sounds beside the game's.
+// Tests the host's own sounds, which play together with the game's.
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/devices/spu/spu_private_voices.h"
 #include "spu_rig.h"

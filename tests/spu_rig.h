@@ -1,4 +1,4 @@
-// Drives the sound chip as a game would: registers, sound RAM, guest time. For tests and benchmarks.
+// Drives the sound chip as a game would, with registers, sound RAM and guest time. Used by tests and benchmarks.
 #pragma once
 
 #include "runtime/core/cycles.h"
@@ -22,7 +22,7 @@ inline u32 voice(int number, u32 reg) { return 0x1F801C00 + number * 16 + reg; }
 
 constexpr u16 ENABLED = 0xC000; // control: on, not muted
 
-// Envelope that is at full level after three frames and stays there; fades at once when released.
+// An envelope that reaches full level after three frames and stays there. It fades at once when the voice is released.
 constexpr u16 STEADY_LOW = 0x000F, STEADY_HIGH = 0x0000;
 
 inline void power_on(u16 control = ENABLED) {
@@ -36,7 +36,7 @@ inline void power_on(u16 control = ENABLED) {
 
 inline void pass_frames(u64 frames) { psx_cycle_count += frames * SPU_CYCLES_PER_FRAME; }
 
-// Returns the sound of the next frames, interleaved.
+// Returns the sound of the next frames. The samples of both channels are interleaved.
 inline std::vector<i16> hear(int frames) {
     std::vector<i16> heard;
     while (frames > 0) {
@@ -65,8 +65,8 @@ inline void upload(u32 address, std::span<const u8> bytes) {
 
 enum Ending { PLAYS_ON = 0, ENDS = 1, LOOPS = 3 };
 
-// Samples as the chip's 16-byte blocks of 28, each with the filter and range that fit it best. The first has no
-// filter, because after a loop the decoder comes to it from elsewhere.
+// Encodes samples as the chip's blocks: 16 bytes for 28 samples, with the filter and range that fit best. The first block has
+// no filter, because after a loop the decoder comes to it from elsewhere.
 inline std::vector<u8> encode(std::span<const double> samples, Ending ending) {
     static constexpr double FILTERS[5][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
     std::vector<u8> out;
@@ -103,7 +103,7 @@ inline std::vector<u8> encode(std::span<const double> samples, Ending ending) {
     return out;
 }
 
-// A tone of whole periods, so that it loops without a seam.
+// Encodes a tone of whole periods, so that it loops without a seam.
 inline std::vector<u8> tone(int samples, int periods, double amplitude, Ending ending = LOOPS) {
     std::vector<double> wave;
     for (int i = 0; i < samples; ++i) wave.push_back(amplitude * std::sin(2 * std::numbers::pi * periods * i / samples));
@@ -125,7 +125,7 @@ inline void key(u32 reg, u32 mask) {
     if (mask >> 16) spu_write(reg + 2, static_cast<u16>(mask >> 16));
 }
 
-// Amplitude of one frequency in a signal.
+// Returns the amplitude of one frequency in a signal.
 inline double amplitude_at(std::span<const double> signal, double hertz) {
     double re = 0, im = 0, weights = 0;
     for (size_t i = 0; i < signal.size(); ++i) {

@@ -1,4 +1,4 @@
-// The finer sound (the shadow), which is heard only while it is proven to sound like the console's.
+// Tests the finer sound (the shadow), which is only heard while it is proven to sound like the console's.
 #include "runtime/devices/spu/shadow_verifier.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "spu_rig.h"
@@ -13,7 +13,7 @@ static SpuShadowInfo info() {
     return out;
 }
 
-// A melody: notes of changing loudness, some 3 a second.
+// Plays a melody of about three notes per second, whose loudness changes.
 static std::vector<i16> play_melody(int notes) {
     std::vector<i16> heard;
     for (int i = 0; i < notes; ++i) {
@@ -102,7 +102,8 @@ TEST_F(SpuShadow, TheEnvironmentOverridesTheSetting) {
 
 // --- The comparison ---
 
-// Judges windows of music with changing loudness. The shadow is `ratio` times as loud, and changes on its own unless `alike`.
+// Lets the verifier judge music with changing loudness. The shadow is `ratio` times as loud. Unless `alike` is set, its
+// loudness changes independently.
 static void judge(ShadowVerifier& v, int windows, float ratio, bool alike = true) {
     static u64 frame = 0;
     for (int i = 0; i < windows * 65536; ++i, ++frame) {

@@ -1,4 +1,4 @@
-// Notes: pitch, decoding, envelopes, volume sweeps, noise, the flags of a sample's blocks.
+// Tests the notes of a voice: pitch, decoding, envelopes, volume sweeps, noise, and the flags of a sample's blocks.
 #include "runtime/devices/spu/gauss_table.h"
 #include "runtime/devices/spu/spu_debug.h"
 #include "spu_rig.h"
@@ -10,7 +10,7 @@ static constexpr u32 SAMPLE = 0x1000;
 
 static u16 level_of(int number) { return spu_read(voice(number, LEVEL)); }
 
-// Frames until the condition holds, at most a guest minute.
+// Returns the number of frames until the condition holds, or -1 if it doesn't within a guest minute.
 template <typename Condition> static int frames_until(Condition holds) {
     for (int frames = 0; frames < 60 * 44100; ++frames) {
         if (holds()) return frames;
@@ -48,7 +48,7 @@ TEST(SpuVoice, ALoopedSampleHasTheRightPitch) {
         const double amplitude = amplitude_at(heard, hertz);
         EXPECT_NEAR(amplitude, 12000, 150) << pitch;
 
-        // Nothing but the tone is heard, not even at the borders of blocks: everything else stays 33 dB below it.
+        // Only the tone is heard, even at the borders of blocks. Everything else stays 33 dB below it.
         double power = 0;
         for (const double sample : heard) power += sample * sample / heard.size();
         EXPECT_LT(power - amplitude * amplitude / 2, amplitude * amplitude / 2 / 2000) << pitch;
@@ -62,8 +62,8 @@ TEST(SpuVoice, EnvelopesFollowTheirRates) {
         u16 from, to;
         int frames;
     };
-    // From key-on: attack to full level, decay to the sustain level, sustain to silence. Steps and waits follow from the
-    // rates: rate 40, say, steps by 7 * 2 a frame.
+    // After key-on, the envelope rises to full level, decays to the sustain level, and fades to silence. The steps and waits
+    // follow from the rates. Rate 40, for example, steps by 7 * 2 per frame.
     static constexpr Case CASES[] = {
         {"fastest attack", 0x000F, 0, 0, 0x7FFF, 3},
         {"linear attack, rate 40", 0x280F, 0, 0, 0x7FFF, 2341},
@@ -159,7 +159,7 @@ TEST(SpuVoice, VolumesCanSweep) {
 }
 
 TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
-    // How often the noise changes its sign per second, for three values of the shift: twice as often with each step up.
+    // The number of times per second that the noise changes its sign, for three values of the shift. Each step up doubles it.
     int changes[3] = {};
     for (int i = 0; i < 3; ++i) {
         power_on(static_cast<u16>(ENABLED | (8 + i) << 10));
@@ -172,7 +172,7 @@ TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
         for (size_t j = 1; j < heard.size(); ++j) changes[i] += (heard[j] < 0) != (heard[j - 1] < 0);
         EXPECT_GT(*std::max_element(heard.begin(), heard.end()), 30000);
     }
-    // A new bit every (0x20000 >> shift) / 4 frames; every other one changes the sign.
+    // There is a new bit every (0x20000 >> shift) / 4 frames. Every other bit changes the sign.
     EXPECT_NEAR(changes[0], 44100 / 128 / 2, 20);
     EXPECT_NEAR(changes[1], 44100 / 64 / 2, 30);
     EXPECT_NEAR(changes[2], 44100 / 32 / 2, 50);

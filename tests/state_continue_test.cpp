@@ -1,4 +1,4 @@
-// A state is the whole machine: wherever it was taken, the guest goes on from it as if nothing had happened.
+// Tests that a state contains the whole machine. No matter when it was taken, the guest continues as if nothing had happened.
 #include "tests/program_rig.h"
 #include "tests/state_rig.h"
 
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Checksums of all sections by name, so that a difference shows where it is.
+// Returns the checksums of all sections by name, so that a difference shows where it is.
 std::map<std::string, u32> sections_of(const StateBytes& state) {
     std::map<std::string, u32> sums;
     ByteReader in(state.data(), state.size());
@@ -80,7 +80,7 @@ struct GuestRun {
     std::string sound;
 };
 
-// Runs the same guest as above with a fresh card, or with the card that the previous run left.
+// Runs the same guest as above, with a new card or with the one that the previous run left.
 GuestRun run(const TempFolder& folder, std::vector<std::string> arguments) {
     const std::string wav = folder.path / "sound.wav", card = folder.path / "card.mcd";
     arguments.insert(arguments.begin(), "bin/run_exe");
@@ -112,7 +112,7 @@ TEST(State, ContinuesInAnotherProcess) {
     }
 }
 
-// The program itself, with the title beside it.
+// Starts psxtovel itself, which finds the title beside it.
 TEST(State, ContinuesFromASlotAtStart) {
     const TempFolder folder;
     const std::string slot = folder.path / "savestates/openbios/state_80010000_slot03.pst";

@@ -1,4 +1,4 @@
-// The devices' sections by themselves: older layouts, and damage of every byte.
+// Tests the devices' sections of a state by themselves: older layouts, and damage to every byte.
 #include "tests/state_rig.h"
 
 #include "runtime/core/cycles.h"

@@ -1,4 +1,4 @@
-// The savestate file: when it may be loaded, what is in it, and that neither a bad file nor a full disk does any harm.
+// Tests the savestate file: when it may be loaded, what it contains, and that neither a bad file nor a full disk does any harm.
 #include "tests/state_rig.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -222,7 +222,7 @@ TEST_F(StateFile, SurvivesDamage) {
     EXPECT_TRUE(load(raw));
 }
 
-// The guest in the state keeps working: it then writes more frames to its card, and reads more sectors.
+// The guest in the state continues to work. It writes more frames to its card, and reads more sectors.
 TEST_F(StateFile, OfTheFirstVersionStaysReadable) {
     constexpr u32 CARD_FRAMES_WRITTEN = 0x80011080, SECTORS_READ = 0x80012AB8;
     const u32 written = psx_read_word(CARD_FRAMES_WRITTEN), read = psx_read_word(SECTORS_READ);
@@ -231,7 +231,7 @@ TEST_F(StateFile, OfTheFirstVersionStaysReadable) {
     EXPECT_GT(psx_read_word(SECTORS_READ), read + 20);
 }
 
-// Has to be the last test: what mods have allocated stays allocated.
+// This has to be the last test, because memory that mods have allocated stays allocated.
 TEST_F(StateFile, OfAnotherMemoryLayoutIsRefused) {
     const StateBytes before = boot_state_save_buffer(cpu, bios, ENTRY_PC);
     const u32 address = psx_mod_memory_alloc(40, 4);

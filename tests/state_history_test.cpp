@@ -1,4 +1,4 @@
-// Going back in time, and running the same time twice.
+// Tests going back in time, and running the same time twice.
 #include "tests/state_rig.h"
 
 #include "runtime/core/timers.h"

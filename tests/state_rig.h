@@ -1,5 +1,5 @@
-// A busy machine: the state of a guest that reads a disc, decodes a movie, writes a card, plays sounds and draws, all at once
-// (guest/tests/busy.c). tests/data has the state as the first version wrote it, and the kernel it ran on.
+// Runs a busy guest (guest/tests/busy.c), which reads a disc, decodes a movie, writes to a card, plays sounds and draws, all at
+// once. tests/data contains a state of it that the first version wrote, and the kernel on which it ran.
 #pragma once
 
 #include "common/bytes.h"
@@ -37,7 +37,7 @@ inline const StateBytes& first_state() {
     return state;
 }
 
-// The machine with its disc and a card, right after power-on.
+// Returns the machine with its disc and a card, right after power-on.
 inline CPUState* power_on() {
     static const TempFolder folder;
     static const std::string bios = folder.path / "kernel.bin", disc = folder.path / "disc.iso";
@@ -66,8 +66,8 @@ inline bool load(CPUState* cpu, const StateBytes& state) {
     return boot_state_load_buffer(state.data(), state.size(), memory_get_bios_checksum(),
                                   boot_state_entry_pc(state.data(), state.size()), cpu);
 }
-// Starts the guest in the middle of its work, but without a card: the guest would save all the time, and savestates wait until
-// a save has ended.
+// Starts the guest in the middle of its work, but without a card. With a card, the guest would save all the time, and
+// savestates wait until a save has ended.
 inline CPUState* power_on_without_card() {
     CPUState* cpu = power_on();
     if (!load(cpu, first_state())) abort();
@@ -80,8 +80,8 @@ inline StateBytes save(const CPUState* cpu) {
     return state;
 }
 
-// Runs the guest until so many frames have passed since power-on, and leaves it at a block end, with cpu->pc as its
-// next address. `each_frame` is called in every vertical blank.
+// Runs the guest until `frame` frames have passed since power-on. The guest then is at a block end, with its next address in
+// cpu->pc. `each_frame` is called in every vertical blank.
 inline u64 s_last_frame;
 inline void (*s_each_frame)();
 inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullptr) {
@@ -105,7 +105,7 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
 }
 
 // Lets the devices run with whatever a loaded state has put into them. Nothing is drawn, because the program ends on purpose if
-// the GPU is sent garbage.
+// the GPU receives garbage.
 inline void let_devices_work() {
     dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
     for (int i = 0; i < 4; i++) {

@@ -1,4 +1,4 @@
-// The player's savestate slots: their files, and how requests to save and load are handled.
+// Tests the player's savestate slots: their files, and how requests to save and load are handled.
 #include "tests/state_rig.h"
 
 #include "common/png.h"
@@ -29,7 +29,7 @@ protected:
         savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios", memory_get_bios_checksum(), game);
     }
     std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
-    // Runs until all requests are done.
+    // Runs the guest until all requests are done.
     void play() {
         for (int i = 0; i < 1000 && savestate_pending(); i++) busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
     }

@@ -1,4 +1,5 @@
-// The guest's frame for two eyes: drawn in two render passes, shown side by side, left out when there is no time.
+// Tests frames for two eyes. They are drawn in two render passes, shown side by side, and left out if there is no time for
+// them.
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
 #include "runtime/include/plugin_api.h"
@@ -102,7 +103,7 @@ struct Stereo : testing::Test {
         return s;
     }
 
-    // The window's colors in the middle of its left and right half, and in a bar above: 0xRRGGBB.
+    // The window's colors as 0xRRGGBB: in the middle of its left and right half, and in the bar above the picture.
     struct Seen {
         u32 left, right, bar;
         bool operator==(const Seen&) const = default;

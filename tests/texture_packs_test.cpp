@@ -1,4 +1,5 @@
-// Texture packs of both kinds: which pictures belong to what the game uploaded, and what is dumped for artists.
+// Tests both kinds of texture packs: which pictures belong to the textures that the game has uploaded, and which textures are
+// dumped for artists.
 #include "textures/textures.h"
 
 #include "common/png.h"
@@ -37,7 +38,7 @@ struct Packs : testing::Test {
             for (int x = a.x0; x <= a.x1; x++) out.push_back(vram[y * VRAM_W + x]);
         return out;
     }
-    // A draw that shows all 64 x 32 texels of the upload at 640, 0, with 16 colors.
+    // Returns a draw that shows all 64 x 32 texels of the upload at 640, 0, with 16 colors.
     HdTextureDrawQuery draw() { return {640, 0, 0, 0, 63, 0, 31, 0, 480, vram.data()}; }
     static SharedImage wait_for(ImageCache& images, u64 key, const std::string& path) {
         for (int i = 0; i < 500 && images.request(key, path) == 0; i++)
@@ -84,7 +85,7 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     EXPECT_NE(json.find("\"rect\":[0,0,12,4],\"src\":[4,4]"), std::string::npos) << json;
 }
 
-// A loaded state replaces all of VRAM at once, and the game won't upload again what it believes is there.
+// A loaded state replaces all of VRAM at once, and the game won't upload textures again that it has already uploaded.
 TEST_F(Packs, PicturesSurviveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
     DuckTextureKey key = {.source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
@@ -93,8 +94,8 @@ TEST_F(Packs, PicturesSurviveALoadedState) {
     write_picture(folder / "keyed/replacements" / (duck_texture_stem(key) + ".png"), 128, 64);
     write_picture(folder / fmt::format("hashed/{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128,
                   64);
-    // Asks for the draw's picture as the renderer does. With `in_time` it keeps asking: the picture may be found or decoded
-    // later.
+    // Returns true if the renderer gets a picture for the draw. If `in_time` is set, keeps asking for a while, because the
+    // picture may be found or decoded later.
     const auto is_shown = [](bool in_time) {
         const u8 texels[4] = {0, 0, 63, 31};
         GpuHdTextureImage image;
@@ -119,7 +120,7 @@ TEST_F(Packs, PicturesSurviveALoadedState) {
         gpu_hd_textures_shutdown();
     }
 
-    // After a restart, the texture's place isn't known.
+    // After a restart, the pack doesn't know where the texture is.
     ASSERT_TRUE(gpu_hd_textures_configure((folder / "keyed").string(), true, false, &error)) << error;
     gpu_hd_textures_set_vram(vram.data());
     gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
@@ -128,7 +129,7 @@ TEST_F(Packs, PicturesSurviveALoadedState) {
     gpu_hd_textures_shutdown();
 }
 
-// Letters, for example, may exist alone and on a sign. The search finds narrow textures first.
+// A letter, for example, may exist alone and on a sign. The search finds narrow textures first.
 TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
     for (const VramRect& area : {UPLOAD, vram_rect(640, 8, 8, 16)}) {
         DuckTextureKey key = {.source_hash = duck_texture_hash_rect(vram.data(), area), .palette_max = 15};
@@ -239,7 +240,7 @@ TEST_F(Packs, DumpedTexturesCanBeReplaced) {
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 
-// Otherwise their artist wouldn't know why they don't show.
+// If these pictures weren't reported, their artist wouldn't know why they aren't shown.
 TEST_F(Packs, MisnamedPicturesAreReported) {
     const std::string stem = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32";
     const std::string names[] = {stem + ".png", "Copy of " + stem + ".png", "0123ABCD-index.png", "menu/lake.png"};
@@ -291,7 +292,7 @@ TEST_F(Packs, IdenticalFilesAreOnePicture) {
     check(hashed->images, hashed->pictures());
 }
 
-// Most existing packs name a part of a palette by the hash of that many colors, counted from the first one.
+// For a part of a palette, most existing packs use the hash of that many colors from the palette's start.
 TEST_F(Packs, RecoloredTexturesAreDistinguished) {
     u16* const palette = &vram[480 * VRAM_W];
     for (int y = 0; y < UPLOAD.height(); y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x0], UPLOAD.width(), 0x5432);
@@ -328,7 +329,7 @@ TEST_F(Packs, RecoloredTexturesAreDistinguished) {
     EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash) << "both fit; the colors in use say more";
 }
 
-// Players unpack a pack as it is, and choose some folder around it.
+// Players unpack a pack as it is, and may choose any folder around it.
 TEST_F(Packs, AreFoundBelowTheChosenFolder) {
     const std::string picture = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png";
     fs::create_directories(folder / "replacements"); // from an earlier try
@@ -345,7 +346,7 @@ TEST_F(Packs, AreFoundBelowTheChosenFolder) {
     EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLES-1"), folder.string()) << "any of them would be a guess";
 }
 
-// Decoding thousands of pictures takes too long to wait for. Problems are reported once they are found.
+// Decoding thousands of pictures takes too long to wait for, so problems are reported once they are found.
 TEST_F(Packs, LargePacksAreCheckedInTheBackground) {
     const fs::path root = folder / "SLZZ-09017", replacements = root / "replacements";
     constexpr u32 SIDE = 1536;

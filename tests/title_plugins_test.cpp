@@ -1,4 +1,4 @@
-// Plugins that a title brings: compiled into the program from a folder of their own, they register themselves.
+// Tests the plugins of a title. They are compiled into the program from a folder of their own, and register themselves.
 #include "tests/mod_rig.h"
 #include "tests/program_rig.h"
 

@@ -1,5 +1,5 @@
-// The built-in title, as a player starts it: the kernel boots its disc, the film begins, START leads to the title and
-// on to the river.
+// Tests the built-in title as a player starts it. The kernel boots its disc, the film begins, and START leads to the title
+// screen and on to the river.
 #include "runtime/diagnostics/guest_tty.h"
 #include "runtime/render/backend.h"
 #include "tests/program_rig.h"
@@ -47,14 +47,14 @@ TEST(Title, DemoHasNoLatePicturesAndAllInstruments) {
     const std::string wav = out.path / "title.wav";
     const std::string shown = play("title/title.cue", "0:", "70", {"--wav", wav});
     EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos) << shown;
-    // The demo makes no mistakes, so all voices sing: a loudness of some 3900. A few voices alone reach 1900.
+    // The demo makes no mistakes, so all voices sing, with a loudness of about 3900. A few voices alone would only reach 1900.
     constexpr size_t TEN_SECONDS = 10 * 44100 * 2;
     const std::vector<i16> sound = read_wav(wav).samples;
     ASSERT_GT(sound.size(), TEN_SECONDS);
     EXPECT_GT(loudness(sound, TEN_SECONDS), 2800);
 }
 
-// Vertices reach the GPU through guest code, which copies them to the scratchpad and into drawing lists.
+// Vertices reach the GPU through guest code that copies them to the scratchpad and into drawing lists.
 TEST(Title, RiverIsDrawnPrecisely) {
     const std::string shown = play("title/title.cue", SAIL, "20", {"--precise"});
     double precise = 0, in_part = 0, in_perspective = 0;
@@ -74,7 +74,7 @@ TEST(Title, IsDeterministicInWidescreen) {
     }
 }
 
-// The logbook as it is stored on a card, in the first file's fifth frame.
+// The logbook as it is stored on a card, in the fifth frame of the first file.
 struct Logbook {
     enum { PLACE = 0x2000 + 4 * 128 };
     u32 sign, sum, score;
@@ -88,7 +88,7 @@ struct Logbook {
     }
 };
 
-// As after loading a state, or with another card in the slot: the game that ends doesn't know the card's records.
+// The game that ends may not know the card's records, for example after loading a state or exchanging the card.
 TEST(Title, KeepsTheRecordsOfAnotherCard) {
     const TempFolder folder;
     const std::string state = folder.path / "state.pst", path = folder.path / "card.mcd";

@@ -1,4 +1,4 @@
-// The game's texts in another language, and its options kept from run to run.
+// Tests showing the game's texts in another language, and options of the game that are kept from run to run.
 #include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
@@ -41,7 +41,7 @@ struct TranslationTest : testing::Test {
         for (char& c : text) c = char(psx_guest_read_byte(address++));
         return text;
     }
-    // What the guest's function finds in a0 when it is called with the text.
+    // Calls the guest's function with the text. Returns the address that the function finds in a0.
     u32 call_with(const std::string& text) {
         put(TEXT, text);
         cpu->gpr[A0] = TEXT;
@@ -71,7 +71,7 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
     EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"), std::string::npos);
 }
 
-// A menu keeps its labels' addresses when it is built, and draws them later.
+// The game stores the addresses of a menu's labels when it builds the menu, and draws them later.
 TEST_F(TranslationTest, TheGameCanKeepItsTexts) {
     use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n"
         "[[entry]]\nsrc_hex = \"838d836e815b\"\nen = \"B\"\n");

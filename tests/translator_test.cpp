@@ -1,4 +1,4 @@
-// Translated code does what the interpreter does, to the cycle; and the tool that writes it.
+// Tests that translated code does the same as the interpreter, to the cycle. Also tests the tool that translates it.
 #include "common/text.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -63,7 +63,7 @@ TEST(Translated, TranslateAndRunScriptRunsAsInterpreted) {
     EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
 }
 
-// A program of one function, and its translation; null: none.
+// A program that consists of one function. Its translation may be null.
 struct OneFunction {
     u32 code[4];
     std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
@@ -168,7 +168,7 @@ TEST(Lockstep, FindsNothingInOurPrograms) {
 
 enum : u32 { WRONG_INSTRUCTION = CODE + 4 };
 
-// What a translator with a fault might have written for the code below.
+// A function that a faulty translator might have written for the code below.
 PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
     if ((u32)next != CODE) return {left, next};
     for (u32 pc = CODE; pc < CODE + 16; pc += 4)
@@ -216,7 +216,7 @@ TEST(Translate, RefusesInvalidInput) {
     }
 }
 
-// A program in two functions: main at its beginning, and what it calls.
+// Writes a program with two functions: `main` at its beginning, and `called`, which main calls.
 void write_program(const std::string& path, const std::vector<u32>& main, const std::vector<u32>& called) {
     enum : u32 { HEADER = 0x800 / 4, SIZE = 0x800 / 4, CALLED = SIZE / 2 };
     std::vector<u32> words(HEADER + SIZE);
@@ -255,7 +255,7 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
     std::filesystem::remove_all(OUT);
 }
 
-// Otherwise, anything watched in start-up code would keep main from running natively.
+// Otherwise, main couldn't run natively if anything was watched in start-up code.
 TEST(Translate, SeparatesMainFromStartUpCode) {
     using namespace mips;
     const u32 jump = 2u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF);

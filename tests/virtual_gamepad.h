@@ -1,4 +1,4 @@
-// A gamepad that SDL takes for a real one, and that a test controls.
+// A gamepad that SDL treats like a real one, but that is controlled by a test.
 #pragma once
 
 #include "common/types.h"
@@ -33,7 +33,7 @@ struct VirtualGamepad {
         id = 0;
     }
 
-    // The device has to be open.
+    // Returns the device, which has to be open.
     SDL_Joystick* device() { return SDL_GetGamepadJoystick(SDL_GetGamepadFromID(id)); }
     void press(int button, bool down = true) { SDL_SetJoystickVirtualButton(device(), button, down); }
     void push(int axis, int value) { SDL_SetJoystickVirtualAxis(device(), axis, i16(value)); }

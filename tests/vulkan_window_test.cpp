@@ -1,5 +1,5 @@
-// The Vulkan renderer's window shows what the software renderer's does, at any internal resolution, and the guest reads the
-// same from VRAM. Needs a display; without one, a virtual one is started.
+// Tests that the Vulkan renderer's window shows the same as the software renderer's, at any internal resolution, and that the
+// guest reads the same from VRAM. Starts a virtual display if there is none.
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
@@ -71,7 +71,7 @@ Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
 struct Scene {
     const char* name;
     void (*draw)();
-    int wrong; // pixels of 307200 that may differ by more than a shade
+    int wrong; // number of pixels out of 307200 that may differ by more than a shade
 };
 const Scene SCENES[] = {{"fill_rule", fill_rule, 60},
                         {"shading", shading, 200},
@@ -104,7 +104,7 @@ void compare(int scale, int more_wrong) {
 TEST(VulkanWindow, MatchesTheSoftwareRenderer) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
 
-// The scenes have no slanting edges.
+// Expects both renderers to show the same. The scenes must not have slanting edges.
 void expect_same_display(void (*draw)()) {
     const Shot software = shoot(GR_SOFTWARE, 1, draw), vulkan = shoot(GR_VULKAN, 2, draw);
     const auto channel = [](u32 pixel, int shift) { return int(pixel >> shift & 0xFF); };

@@ -1,4 +1,4 @@
-// Where the pieces of the HUD go in a wider picture. The screens are laid out like our title's.
+// Tests where the pieces of the HUD go in a wider picture. The screens are laid out like those of our title.
 #include "runtime/widescreen/ui_guess.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1;
 constexpr int STAYS = 2;     // not part of the HUD
 constexpr int STRETCHED = 3; // with the panel that it is on
 
-// A drawing list: what is put first is drawn first.
+// A drawing list. Its items are drawn in the order in which they are added.
 class Screen {
 public:
     Screen() { scene(); }
@@ -37,11 +37,12 @@ public:
         put(PANEL, opcode, x, y, width, height, side).is_slanted = true;
         return *this;
     }
-    Screen& was_there() { // the latest piece was in the previous picture, too
+    // Marks the latest piece as one that was also in the previous picture.
+    Screen& was_there() {
         items_.back().was_kept = true;
         return *this;
     }
-    // Centered on `middle`, with a letter every six columns.
+    // Adds a text that is centered on `middle`, with a letter every six columns.
     Screen& text(int letters, int middle, int y, int side) {
         for (const u16 layer : {RIMS, LETTERS})
             for (int i = 0; i < letters; i++) put(layer, PICTURE, middle - letters * 3 + i * 6 - 1, y - 1, 8, 12, side);
@@ -98,7 +99,7 @@ TEST(Hud, GaugesFillTheirFrames) {
     panel.expect_places();
 }
 
-// Pieces on a strip move to the edges together, whichever layer they are in.
+// Pieces on a strip move to the edges together, no matter which layers they are in.
 TEST(Hud, PiecesOnAStripGoToTheEdges) {
     Screen()
         .box(0, 190, 320, 50, STAYS)
@@ -109,7 +110,7 @@ TEST(Hud, PiecesOnAStripGoToTheEdges) {
         .expect_places();
 }
 
-// For example while the game is paused, or shows a message.
+// The HUD stays while the game is paused, for example, or shows a message.
 TEST(Hud, StaysWhereItWasBehindAMenu) {
     Screen()
         .picture_in(PANEL, 8, 8, LEFT)
@@ -143,7 +144,7 @@ TEST(Hud, DialsKeepTheirNeedles) {
         .expect_places();
 }
 
-// The panel is a picture with painted places for the pieces, so all of it is stretched together.
+// The panel is a picture in which the places for the pieces are painted, so all of it is stretched together.
 TEST(Hud, PaintedPanelKeepsItsPieces) {
     Screen()
         .picture(0, 190, 256, 50, STRETCHED)
@@ -154,7 +155,7 @@ TEST(Hud, PaintedPanelKeepsItsPieces) {
         .expect_places();
 }
 
-// A wall of the scene may be upright and of one color, too.
+// A wall in the scene may also be upright and have a single color.
 TEST(Hud, PanelsMustBeInFrontOfTheScene) {
     Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places();
 }

@@ -1,4 +1,4 @@
-// Guest code that decides what is off the screen, while the picture is wider than the console's.
+// Tests guest code that decides what is off the screen, while the picture is wider than the console's.
 #include "runtime/core/cycles.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/sites.h"
@@ -17,7 +17,7 @@ enum : u32 { CODE = 0x80010000, CALLER = 0x80011000 };
 constexpr u32 slti(u32 rt, u32 rs, u32 value) { return 10u << 26 | rs << 21 | rt << 16 | value; }
 constexpr u32 bltz(u32 rs, u32 words) { return 1u << 26 | rs << 21 | words; }
 
-// Sets v0 to 1 if a0 is on the screen. Also checks a height, as such code does.
+// Sets v0 to 1 if a0 is on the screen. Also checks a height, as such code usually does.
 const u32 PROGRAM[] = {
     bltz(A0, 4),        // 0
     addiu(V0, ZERO, 0), // 1: in the delay slot
@@ -97,7 +97,7 @@ TEST_F(CullSites, SpriteFunctionsMarkTheHud) {
         gpu_set_gp0_source(NODE + 4);
         gpu_write_gp0(SPRITE_16);
         gpu_write_gp0(40);
-        return gr_vram_read(30, 0) != 0; // toward the anchor at 0
+        return gr_vram_read(30, 0) != 0; // from x = 40 toward the anchor at 0
     };
     EXPECT_FALSE(is_squeezed());
     sees(NODE);

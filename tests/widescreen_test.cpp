@@ -1,4 +1,4 @@
-// The widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the HUD goes.
+// Tests the widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the HUD goes.
 #include "runtime/core/events.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/gpu_local.h"
@@ -47,7 +47,7 @@ protected:
         gpu_ws_configure(4, 3, 0, 0, WS_OFF);
         gpu_ws_set_view_anchor(0, 0, 0, 0);
     }
-    // Puts a packet into memory, and into the GPU's buffer as if it were being drawn.
+    // Puts a packet into memory, and into the GPU's buffer as if the GPU were drawing it.
     static void put_packet(std::initializer_list<u32> words) {
         u32 address = PACKET + 4;
         psx_host_write_word(PACKET, u32(words.size()) << 24 | 0xFFFFFF);
@@ -95,8 +95,8 @@ TEST_F(Widescreen, ScenesWithout3DStayNarrow) {
     EXPECT_TRUE(gpu_ws_present_native_43());
 }
 
-// A painted room was made for the console's screen, and its figures have to fit in. With a ground in front, the painting is a
-// sky, even if the camera looks up.
+// A painted room was made for the console's screen, and the figures in it have to fit. If there is a ground in front of the
+// painting, it is a sky, even if the camera looks up.
 TEST_F(Widescreen, PaintedRoomsStayNarrow) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
@@ -161,7 +161,7 @@ TEST(Paintings, AreJudgedByThePreviousPictures) {
     }
 }
 
-// While a disc is read, the last picture stays, often with a small sign that spins.
+// While a game reads its disc, the last picture stays on the screen, often with a small sign that spins.
 TEST_F(Widescreen, StillPicturesKeepTheirShape) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
@@ -295,7 +295,7 @@ TEST_F(Widescreen, HudKeepsItsShapeAtItsEdge) {
     for (float scale : {0.5f, 65.0f, NAN, INFINITY}) gpu_ws_tag_radial_screen_mask_quad(PACKET, scale);
 }
 
-// The game may copy its picture or read it back, so VRAM stays as on the console.
+// The game may copy its picture or read it back, so VRAM has to stay as it would be on the console.
 TEST_F(Widescreen, OnlyTheWidePictureHasTheHudAtItsEdge) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     put_packet({0x60FFFFFF, 10 << 16 | 8, 8 << 16 | 16});
@@ -346,7 +346,7 @@ TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
                 }
                 u32 strokes = 0;
                 for (size_t x = 1; x < row.size(); x++) strokes += row[x] & 0xFFFFFF && !(row[x - 1] & 0xFFFFFF);
-                // At the console's resolution, the widest pictures squeeze the letters until their strokes touch.
+                // At the console's resolution, the widest pictures squeeze the letters so much that their strokes touch.
                 if (y < 2 && num == 21 && scale == 1) continue;
                 EXPECT_EQ(strokes, y == 2 ? 1 : 2 * COUNT) << num << ", " << scale << ", " << y;
             }
@@ -361,7 +361,7 @@ TEST_F(Widescreen, NearbyHudPiecesStayTogether) {
         i.group_key = key, i.x = x, i.y = y, i.width = i.height = 8;
         return i;
     };
-    // Letters of a score, far from a counter at the right.
+    // The score's letters are far from the counter on the right.
     WidescreenUiItem items[] = {item(1, 10, 10), item(1, 30, 10), item(2, 250, 10), item(2, 262, 12), item(3, 156, 200)};
     ws_ui_group_assign(items, 5, 320, false, false);
     EXPECT_EQ(items[0].group, items[1].group);
@@ -400,7 +400,7 @@ TEST_F(Widescreen, ListIsSearchedForTheHudBeforeItIsSent) {
     EXPECT_FALSE(ws_auto_ui_item());
 }
 
-// However flat a shape is, it belongs to the scene if the geometry engine placed it: even in a picture that is shown twice, and
+// A flat shape belongs to the scene if the geometry engine placed it. This is also true for a picture that is shown twice, and
 // if the game has begun the next picture before it sends this one.
 TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
@@ -434,7 +434,7 @@ TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
     EXPECT_TRUE(is_hud());
 }
 
-// A frame may be one polyline or four lines.
+// The game may draw a frame as one polyline or as four lines.
 TEST_F(Widescreen, FramesStayWithTheirHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
@@ -461,7 +461,7 @@ TEST_F(Widescreen, FramesStayWithTheirHud) {
     }
 }
 
-// The title says where its HUD's packets are. On its own, each corner would go to the nearest edge.
+// The title says where the packets of its HUD are. Without that, each corner would go to the nearest edge.
 TEST_F(Widescreen, FramesGoToOneEdgeAsAWhole) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_left_hud_packet_range(PACKET, PACKET + 64);
@@ -474,7 +474,7 @@ TEST_F(Widescreen, FramesGoToOneEdgeAsAWhole) {
     gpu_ws_set_nw_left_hud_packet_range(0, 0);
 }
 
-// The world isn't moved, whichever third of the screen it is in, and wherever the game's origin is.
+// The world doesn't move, no matter which third of the screen it is in, and where the game's origin is.
 TEST_F(Widescreen, HudGroupsGoToTheNewEdges) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
@@ -664,7 +664,7 @@ TEST_F(Widescreen, LoadedStateIsShownFromItsThirdPicture) {
     EXPECT_EQ(seen, "sssssssssw");
 }
 
-// What is drawn outside the console's picture appears in the margins, and VRAM stays as it would be without them.
+// Whatever is drawn outside the console's picture appears in the margins. VRAM stays as it would be without them.
 TEST_F(Widescreen, PictureHasMoreColumns) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
@@ -675,7 +675,7 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     EXPECT_EQ(s_pixels[15 * 426 + 53], 0xFF000000u);
     EXPECT_EQ(gpu_vram_peek(1000, 15), 0);
 
-    // A sky extends across the margins; a wall that is lit from one side keeps its size.
+    // A sky extends across the margins, but a wall that is lit from one side keeps its size.
     constexpr u32 TOP = 100 << 16, BOTTOM = 120 << 16, LIGHT = 0xF8, DARK = 8;
     const auto shade = [](u32 y, u32 left, u32 right) {
         for (u32 word : {0x38000000 | left, y, right, y | 320, left, y + BOTTOM - TOP, right, y + BOTTOM - TOP + 320})
@@ -690,7 +690,7 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     }
 }
 
-// Games shake the screen by moving the displayed part of VRAM, whether or not their two pictures are side by side there.
+// Games shake the screen by moving the displayed part of VRAM. Their two pictures may or may not be side by side there.
 TEST_F(Widescreen, ShakenPicturesStayWide) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     const auto shows_wide = [](u32 x, u32 y) {
@@ -712,7 +712,7 @@ TEST_F(Widescreen, ShakenPicturesStayWide) {
         }
 }
 
-// Fades and flashes, whatever primitives they are made of and wherever the game's origin is. In VRAM they keep their size.
+// Fades and flashes may consist of any primitives, and the game's origin may be anywhere. In VRAM, they keep their size.
 TEST_F(Widescreen, FullScreenEffectsCoverTheMargins) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     constexpr u32 LIGHT = 0x40;

@@ -1,4 +1,4 @@
-// From VRAM to the window. SDL's dummy driver keeps the window in memory.
+// Tests the way from VRAM to the window. SDL's dummy driver keeps the window in memory.
 #include "platform/files.h"
 #include "runtime/core/game_start.h"
 #include "runtime/frame/frame.h"
@@ -138,7 +138,7 @@ void fill_vram() {
     for (u32 i = 0; i < VRAM_PIXELS; i++) gpu_get_vram()[i] = u16((random = random * 1664525 + 1013904223) >> 16);
 }
 
-// Pixels of the window that differ from the picture, given as a function of the guest's coordinates.
+// Returns how many pixels of the window differ from the picture, which is given as a function of the guest's coordinates.
 template <typename Color> int count_differences(const Screenshot& shot, Color color) {
     EXPECT_TRUE(shot.width == 640 && shot.height == 480) << shot.width << " x " << shot.height;
     int different = 0;

@@ -1,4 +1,5 @@
-// For draws that several pictures cover, or one only in part: puts the replacements over the game's own texture, enlarged.
+// Makes the picture for a draw that several replacements cover, or one only in part: draws them over an enlarged copy of the
+// game's own texture.
 #include "textures/session.h"
 
 #include <cmath>
@@ -56,12 +57,13 @@ void make_room(u64 bytes) {
     }
 }
 
-u32 rgba_of(u32 color) { // the bytes R, G, B and A; color 0 is transparent
+// Converts a 15-bit color to the bytes R, G, B and A. Color 0 is transparent.
+u32 rgba_of(u32 color) {
     const auto widen = [&](int shift) { return ((color >> shift & 31) * 255 + 15) / 31; };
     return color ? widen(0) | widen(5) << 8 | widen(10) << 16 | (color & 0x8000 ? 128u : 255u) << 24 : 0;
 }
 
-// The game's own texture, enlarged. Rows that show the same texels are copies.
+// Draws the game's own texture, enlarged to w x h pixels. Rows that show the same texels as the row above are copied from it.
 void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32* out, u32 w, u32 h) {
     const u32 per_word = q.texels_per_word(), tw = q.u_max - q.u_min + 1u, th = q.v_max - q.v_min + 1u;
     u32 colors[256];
@@ -69,7 +71,7 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
     std::vector<u32> texels(tw);
     std::vector<u16> columns(w);
     for (u32 x = 0; x < w; x++) columns[x] = u16((2 * x + 1) * tw / (2 * w));
-    u32 shown = th; // the texture row that was drawn last; none yet
+    u32 shown = th; // texture row that was drawn last; `th` if none was
     for (u32 y = 0; y < h; y++, out += w) {
         const u32 v = (2 * y + 1) * th / (2 * h);
         if (v == shown) {
@@ -88,20 +90,20 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
     }
 }
 
-// Returns 0, 128 or 255 for what a picture's alpha means on the console: transparent, semi-transparent or opaque.
+// Returns how the console would show a picture's alpha: 0 for transparent, 128 for semi-transparent, 255 for opaque.
 u8 alpha_class(Color c, bool semi) {
     if (!semi) return c.a >= 128 ? 255 : 0;
     if (!(c.r | c.g | c.b | c.a)) return 0;
     return c.a < 243 ? 128 : c.r | c.g | c.b ? 255 : 0;
 }
 
-// Maps the result's pixels, along one axis, to those of a part's picture.
+// Maps pixels of the result to pixels of a part's picture, along one axis.
 struct Side {
     struct Place {
-        u32 nearest, before, after; // `before` and `after` are for filtering
+        u32 nearest, before, after; // `before` and `after` are blended by the filter
         double share;               // weight of `after`
     };
-    u32 begin = 0; // the first pixel that the part supplies
+    u32 begin = 0; // first pixel of the result that the part supplies
     std::vector<Place> places;
 
     Side(i32 first_texel, u32 texels, u32 pixels, i32 clip, u32 clip_length, i32 origin, u32 length, u32 picture) {

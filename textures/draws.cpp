@@ -1,4 +1,4 @@
-// Which picture a textured draw shows in place of the game's texture, and the dumps of what it shows.
+// Finds the picture that a textured draw shows in place of the game's texture, and dumps the textures that draws use.
 #include "runtime/mods/texture_banks.h"
 #include "textures/session.h"
 
@@ -7,7 +7,7 @@ static bool build_query(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4]
     if (!g_textures_vram || mode == 3) return false;
     for (int i = 0; i < 2; i++)
         if (texels[i] < 0 || texels[i + 2] > 255 || texels[i + 2] < texels[i]) return false;
-    // The texture window remaps coordinates: finds the range that the draw really samples.
+    // The texture window remaps coordinates, so find the range that the draw really samples.
     u8 low[2] = {255, 255}, high[2] = {0, 0};
     for (int axis = 0; axis < 2; axis++) {
         const u32 mask = (window >> 5 * axis & 31) * 8, offset = (window >> (10 + 5 * axis) & 31) * 8;
@@ -96,7 +96,8 @@ bool match(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, 
     return g_textures->hash_pack ? from_hash_pack(q, out) : from_duck_pack(q, semi, out);
 }
 
-// Only called for pictures that the graphics card doesn't have. The others needn't stay in the cache of decoded pictures.
+// The renderer calls this only for pictures that the graphics card doesn't have. All others may leave the cache of decoded
+// pictures.
 bool pixels(GpuHdTextureImage* image) {
     MatchedPicture& m = g_textures->matched;
     if (m.images) {

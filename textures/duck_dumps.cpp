@@ -1,4 +1,4 @@
-// Packs named by what they replace: dumps the game's own textures for artists.
+// Dumps the game's own textures for artists, under the names that packs use for their replacements.
 #include "textures/duck_pack.h"
 
 #include "common/log.h"
@@ -11,7 +11,8 @@ DuckTexturePack::~DuckTexturePack() { flush_dumps(); }
 
 namespace {
 
-u32 index_at(const u16* row, u32 mode, u32 texel) { // the texel's color in the palette
+// Returns the index of a texel's color in the palette.
+u32 index_at(const u16* row, u32 mode, u32 texel) {
     return mode == 0 ? row[texel / 4] >> (texel % 4 * 4) & 15 : row[texel / 2] >> (texel % 2 * 8) & 255;
 }
 
@@ -75,7 +76,8 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
         }
     const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
-    if (r.outgrown) // an artist may be working on the earlier file already
+    // An artist may already be working on the earlier file.
+    if (r.outgrown)
         log_plain_error("psxtovel: texture pack: the game now uses more of a texture: %s.png has all of it, and the earlier "
                         "file is kept",
                         stem.c_str());
@@ -101,7 +103,7 @@ void DuckTexturePack::flush_dumps() {
 std::string DuckTexturePack::take_dump_error() {
     const std::string error = writer_.take_error();
     if (error.empty()) return "";
-    uploads_.forget_records(); // writing them would fail, too
+    uploads_.forget_records(); // the remaining ones couldn't be written either
     history_ = {};
     return error;
 }

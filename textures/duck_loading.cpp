@@ -1,4 +1,5 @@
-// Packs named by what they replace: finding the pictures, and reading config.yaml. A bad file or line is noted and left out.
+// Loads packs whose pictures are named by what they replace: finds the pictures, and reads config.yaml. Bad files and lines are
+// skipped, and mentioned in notes().
 #include "textures/duck_pack.h"
 
 #include "common/text.h"
@@ -26,14 +27,14 @@ bool has_prefix(const std::string& name) {
     return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
 }
 
-// Whether the file is meant as a replacement. If its name can't be parsed, the log says so. Files named by CRC-32 belong to the
-// other kind of pack.
+// Returns true if the file is meant to be a replacement, even if its name can't be parsed: the pack's notes then mention it.
+// Files named by CRC-32 belong to the other kind of pack.
 bool is_meant_to_show(const fs::path& file) {
     const std::string name = file.filename().string();
     return has_prefix(name) || (texture_image_extension(name) && !hd_texture_parse_key(file.stem().string()));
 }
 
-// Whether the pictures are in the pack's own folder instead of in "replacements" below it.
+// Returns true if the pictures are in the pack's own folder instead of its subfolder "replacements".
 bool has_loose_pictures(const fs::path& root) {
     std::error_code error;
     for (fs::directory_iterator at(root, error), end; !error && at != end; at.increment(error)) {
@@ -103,7 +104,7 @@ std::string DuckTexturePack::scan() {
             files.push_back(at->path());
     }
     if (error) return "cannot scan replacement directory: " + error.message();
-    std::sort(files.begin(), files.end()); // if two have the same name, the first wins
+    std::sort(files.begin(), files.end()); // makes the order independent of the file system
     for (const fs::path& file : files) {
         const std::string name = file.filename().string();
         if (const auto key = duck_texture_parse_name(name))

@@ -1,4 +1,4 @@
-// Packs named by what they replace: finds the pictures that belong to a draw.
+// Finds the pictures that belong to a draw, in packs whose pictures are named by what they replace.
 #include "textures/duck_pack.h"
 
 #include <tuple>
@@ -10,20 +10,21 @@ constexpr u64 HASHED_BYTES_MAX = 4 << 20;
 constexpr size_t FOUND_MAX = 256;
 } // namespace
 
-// One search. It is given up if it costs too much.
+// The state of one search for a draw's pictures. A search is given up if it costs too much.
 struct DuckTexturePack::Matching {
     const HdTextureDrawQuery& query;
     bool semi;
     VramRect sampled;
-    VramRect palette; // invalid: there is none
+    VramRect palette; // invalid if the draw has no palette
     u64 palette_hash;
-    VramRect looked_at = sampled; // around all words that the result depends on, except the palette
+    // Encloses all words that the result depends on, except the palette.
+    VramRect looked_at = sampled;
     std::vector<Part> parts = {};
     u64 hashed_bytes = 0;
     bool over_budget = false;
 
-    // Returns the hash of `count` of the palette's colors, from `begin` on, as names contain it if they don't cover the whole
-    // palette.
+    // Returns the hash of `count` colors of the palette, starting at `begin`. Names contain this hash if the picture doesn't
+    // use the whole palette.
     std::optional<u64> hash_of_colors(u32 begin, u32 count) const {
         if (query.mode == 2) return 0;
         if (!palette.valid()) return {};
@@ -31,7 +32,8 @@ struct DuckTexturePack::Matching {
         if (begin + count > u32(palette.width())) return {}; // the palette is cut off at VRAM's edge
         return duck_texture_hash_words_le(query.vram + palette.y0 * VRAM_W + palette.x0 + begin, count);
     }
-    // Names contain the hash of the colors in use or, in many packs, of the same number of colors from the palette's start.
+    // Returns true if `is_wanted` accepts the palette's hash. Names contain the hash of the colors in use or, in many packs, of
+    // the same number of colors from the palette's start.
     template <typename Wanted> bool has_palette(u8 first, u8 last, const Wanted& is_wanted) const {
         const u32 count = last - first + 1u;
         const std::optional<u64> in_use = hash_of_colors(first, count);
@@ -42,7 +44,7 @@ struct DuckTexturePack::Matching {
     bool palette_fits(const DuckTextureKey& k) const {
         return has_palette(k.palette_min, k.palette_max, [&](u64 hash) { return hash == k.palette_hash; });
     }
-    // How well a name fits the draw: of two pictures for the same place, the one with the greater result is used.
+    // Rates how well a name fits the draw. If two pictures are for the same place, the one with the greater result is used.
     std::pair<bool, bool> precision(const DuckTextureKey& k) const {
         const bool by_colors_in_use = hash_of_colors(k.palette_min, k.palette_max - k.palette_min + 1u) == k.palette_hash;
         return {by_colors_in_use, k.semi_transparent == semi};
@@ -88,7 +90,7 @@ void DuckTexturePack::match_uploads(Matching& m) {
         source.used = true;
         const auto known = upload_entries_[q.mode].find(source.hash);
         if (known == upload_entries_[q.mode].end()) return;
-        // An upload may begin left of the page.
+        // An upload may begin to the left of the texture page.
         const VramRect texels = vram_rect((piece.area.x0 - q.page_x) * per_word, piece.area.y0 - q.page_y,
                                           piece.area.width() * per_word, piece.area.height());
         for (u32 position : known->second) {
@@ -106,7 +108,7 @@ void DuckTexturePack::match_uploads(Matching& m) {
 
 void DuckTexturePack::match_pages(Matching& m) {
     const HdTextureDrawQuery& q = m.query;
-    // Quickly rules out palettes for which the pack has no pictures: while colors fade, each frame has a new one.
+    // Give up early if the pack has no picture for this palette: while colors fade, each frame has a new palette.
     const auto& palettes = page_palettes_[q.mode];
     const bool quickly_known = palettes.size() < page_regions_[q.mode].size();
     if (quickly_known && std::ranges::none_of(palettes, [&](const auto& entry) {
@@ -140,7 +142,8 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     const VramRect palette = duck_texture_palette_area(q);
     const u64 palette_hash =
         palette.valid() ? duck_texture_hash_words_le(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width()) : 0;
-    // The key has the palette's colors instead of its place: palettes are uploaded again far more often than textures.
+    // The key contains the palette's colors instead of its place, because palettes are uploaded again far more often than
+    // textures.
     const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.width()) << 23;
     const VramResults<Answer>::Key key = {place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max,
                                           palette_hash};
@@ -162,19 +165,19 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     if (m.over_budget && !std::exchange(budget_noted_, true)) note("page candidate geometry/hash budget exceeded");
     if (m.over_budget || (result == MATCHED && m.parts.size() > PARTS_MAX)) result = FAILED;
     if (result != MATCHED) m.parts.clear();
-    // Pictures of pages go below those of uploads, and large ones below small ones.
+    // Pictures of pages are drawn below those of uploads, and large pictures below small ones.
     std::sort(m.parts.begin(), m.parts.end(), [](const Part& a, const Part& b) {
         const auto rank = [](const Part& p) {
             return std::tuple(!p.from->key.kind, -i64(p.w) * p.h, p.entry, p.clip_y, p.clip_x);
         };
         return rank(a) < rank(b);
     });
-    // A scrolling texture often matches in many parts. One that covers the whole draw hides all below it.
+    // A scrolling texture often matches in many parts. A part that covers the whole draw hides all parts below it.
     const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
     if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
     *out = m.parts;
-    if (m.hashed_bytes <= HASHED_BYTES_MAX) // otherwise the search was given up; known hashes let the next one get further
-        answers_.add(key, m.looked_at, {result, std::move(m.parts)});
+    // The result of a search that was given up isn't kept. The next search gets further, because it already knows many hashes.
+    if (m.hashed_bytes <= HASHED_BYTES_MAX) answers_.add(key, m.looked_at, {result, std::move(m.parts)});
     return result;
 }
 
@@ -207,8 +210,8 @@ void DuckTexturePack::restage(const u16* vram) {
 
 void DuckTexturePack::track_found(const u16* vram) {
     for (const VramRect& area : search_.take_found()) {
-        // Skips areas to which the game has uploaded in the meantime. Smaller textures inside the area don't count: the search
-        // itself found them earlier.
+        // Skip areas to which the game has uploaded in the meantime. Smaller textures inside the area don't count, because the
+        // search itself found them earlier.
         bool free = true;
         uploads_.each_upload(area, [&](const UploadTracker::Source& source, const UploadTracker::Piece&) {
             free &= area.has(source.area) && source.area != area;
@@ -217,8 +220,8 @@ void DuckTexturePack::track_found(const u16* vram) {
     }
 }
 
-// Tracks the area as an upload if the pack replaces it. The upload is marked as used, so that neighboring areas aren't joined
-// to it as further strips.
+// Tracks the area as an upload if the pack has a replacement for it. The upload is marked as used, so that neighboring areas
+// aren't joined to it as if they were strips of the same picture.
 void DuckTexturePack::track_known(const VramRect& area, const u16* vram) {
     if (!has_upload(duck_texture_hash_rect(vram, area))) return;
     track_upload(area.x0, area.y0, area.width(), area.height(), vram);

@@ -1,4 +1,4 @@
-// Names that say what a picture replaces, and the hashes in them.
+// Parses and writes names that say what a picture replaces, and computes the hashes in them.
 #include "common/texture_images.h"
 #include "textures/duck_format.h"
 

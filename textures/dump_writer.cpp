@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <utility>
 
-// Returns what went wrong, or "".
+// Writes the picture unless the file exists. Returns what went wrong, or "" if nothing did.
 static std::string write_dump(const std::string& path, const TextureImage& image) {
     namespace fs = std::filesystem;
     std::error_code error;

@@ -1,5 +1,5 @@
-// Writes pictures as PNG files on a thread of its own. Existing files are kept. If one can't be written, it and all later ones
-// are dropped until take_error() is called.
+// Writes pictures as PNG files on a thread of its own. Existing files are kept. If a file can't be written, this picture and
+// all later ones are dropped until take_error() is called.
 #pragma once
 
 #include "common/texture_images.h"
@@ -11,11 +11,15 @@
 
 class DumpWriter {
 public:
-    ~DumpWriter(); // writes what is waiting first
+    // Waits until all queued pictures are written.
+    ~DumpWriter();
 
-    void write(const std::string& path, TextureImage image); // waits while the queue is full
-    void finish();                                           // waits until everything is written
-    std::string take_error();                                // what went wrong since the last call; empty: nothing
+    // Queues a picture. Waits while the queue is full.
+    void write(const std::string& path, TextureImage image);
+    // Waits until all queued pictures are written.
+    void finish();
+    // Returns what went wrong since the last call, or "" if nothing did.
+    std::string take_error();
 
 private:
     struct Job {

@@ -1,4 +1,4 @@
-// Packs named by hash: finding the pictures, and keeping track of uploads.
+// Finds the pictures of packs that are named by hash, and tracks what the game uploads.
 #include "textures/hash_pack.h"
 
 #include "common/bytes.h"
@@ -114,7 +114,7 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
         if (entry.is_regular_file(problem) && key_of_file(entry.path())) files.push_back(entry.path());
     if (problem) return fail("failed to scan replacement directory");
     if (files.empty()) return fail("replacement directory has no numeric PNGs");
-    std::sort(files.begin(), files.end()); // if two have the same name, the first wins
+    std::sort(files.begin(), files.end()); // makes the order independent of the file system
 
     auto pack = std::make_unique<HdTexturePack>();
     for (const fs::path& file : files) {
@@ -181,7 +181,8 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
     Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
-    each_part(x, y, w, h, [&](const VramRect& part) { // parts that wrap around the edges continue the upload
+    // An upload that wraps around VRAM's edges has several parts.
+    each_part(x, y, w, h, [&](const VramRect& part) {
         upload.fragments.push_back({part, (part.x0 - x) % VRAM_W, (part.y0 - y) % VRAM_H});
     });
     upload.bounds = bounds_of(upload.fragments);
@@ -293,7 +294,8 @@ constexpr u32 TRACKING_MAGIC = 0x31544448, TRACKING_VERSION = 1; // "HDT1"
 constexpr u32 UPLOADS_MAX = 8192, FRAGMENTS_MAX = 0x40000;
 constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
 
-// Whether any two fragments overlap. Goes from top to bottom, so that each is only compared with those in the same rows.
+// Returns true if any two fragments overlap. Goes from top to bottom, so that each fragment is only compared with those in the
+// same rows.
 bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
     std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y0; });
     std::vector<VramRect> beside;

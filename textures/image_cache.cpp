@@ -17,7 +17,8 @@ static SharedImage load(const std::string& path, u64 budget) {
     return nullptr;
 }
 
-// The size is near the start of the file, so a picture that doesn't fit needn't be read completely.
+// Reads a picture's size. The size is usually near the start of the file, so pictures that don't fit needn't be read
+// completely.
 static bool read_size(const std::string& path, TextureImage* size) {
     constexpr size_t BEGINNING = 64 << 10;
     std::vector<u8> file(BEGINNING);
@@ -156,11 +157,13 @@ u64 ImageCache::picture_of(u64 key) {
     std::lock_guard lock(mutex_);
     const auto copy = copies_.find(key);
     if (copy == copies_.end()) return key;
-    const auto own = items_.find(key); // may have been shown before it was recognized as a copy
+    // The copy may have been decoded before it was recognized as one.
+    const auto own = items_.find(key);
     return own != items_.end() && own->second.state == READY ? key : copy->second;
 }
 
-// Only compares files that are for the same texture and have the same size.
+// Returns the pictures without those that are copies of others. Only compares files that are for the same texture and have the
+// same size.
 std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture> pictures, u32 threads,
                                                             const BackgroundJob::StillWanted& goes_on) {
     std::map<std::pair<u64, i64>, std::vector<const Picture*>> alike;
@@ -195,7 +198,7 @@ void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
                 TextureImage size;
                 if (!goes_on()) return;
                 if (!read_size(pictures[i].path, &size)) {
-                    load(pictures[i].path, TEXTURE_BYTES_MAX); // says why it fails
+                    load(pictures[i].path, TEXTURE_BYTES_MAX); // logs why the picture can't be shown
                     return;
                 }
                 const u64 bytes = u64(size.width) * size.height * 4;

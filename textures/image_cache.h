@@ -1,5 +1,5 @@
-// Caches a pack's decoded pictures. Requests never wait: a worker decodes, and the least recently used pictures are evicted
-// when the budget is used up. Pictures on the screen stay alive even then.
+// Caches a pack's decoded pictures. Requests never wait, because a worker thread decodes. When the budget is used up, the least
+// recently used pictures are evicted. Pictures on the screen stay alive even then.
 #pragma once
 
 #include "common/texture_images.h"
@@ -32,16 +32,18 @@ public:
     explicit ImageCache(u64 budget = TEXTURE_BYTES_MAX) : budget_(budget) {}
     ~ImageCache();
 
-    int request(u64 key, const std::string& path); // 1 ready, 0 later, -1 never
-    SharedImage acquire(u64 key);                  // null: not ready
+    // Requests a picture. Returns 1 if it is ready, 0 if it may be ready later, and -1 if it can't be shown.
+    int request(u64 key, const std::string& path);
+    // Returns the picture, or null if it isn't ready.
+    SharedImage acquire(u64 key);
     void set_budget(u64 bytes);
     Info info();
 
-    // Decodes the pictures that fit under the cap in the background, and never evicts them. `done` is called at the end, on
-    // another thread.
+    // Decodes the pictures in the background, as many as fit under the cap. These pictures are never evicted. `done` is called
+    // at the end, on another thread.
     void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
-    // Returns the key under which a picture is decoded. If a texture's palette fades, packs have a copy of its picture for each
-    // palette: once preloading has found the copies, all of them share the first one's key.
+    // Returns the key under which a picture is decoded. For a texture whose palette fades, packs contain a copy of the same
+    // picture for each palette. Once preloading has found the copies, they all share the key of the first one.
     u64 picture_of(u64 key);
 
 private:
@@ -65,11 +67,11 @@ private:
     std::mutex mutex_;
     std::condition_variable wake_;
     std::unordered_map<u64, Item> items_;
-    std::unordered_map<u64, u64> copies_; // from a copy's key to the first one's
+    std::unordered_map<u64, u64> copies_; // maps a copy's key to the key of the first picture
     std::deque<u64> queue_;
     std::thread worker_;
     u64 budget_, used_ = 0, clock_ = 0, images_ = 0, evictions_ = 0;
-    u64 pinned_bytes_ = 0; // not part of the budget
+    u64 pinned_bytes_ = 0; // size of the preloaded pictures, which don't count toward the budget
     size_t pinned_ = 0;
     bool stop_ = false;
     BackgroundJob preload_; // the last member, so that it stops before the others are destroyed

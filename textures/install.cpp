@@ -1,4 +1,4 @@
-// Checks a folder before its pack is switched on: is there a pack for this game, and is every picture valid?
+// Checks a folder before its pack is switched on: whether there is a pack for this game, and whether every picture is valid.
 #include "common/text.h"
 #include "textures/duck_pack.h"
 #include "textures/hash_pack.h"
@@ -18,7 +18,7 @@ constexpr size_t VISITS_MAX = 4096, IMAGES_MAX = 65536;
 constexpr u64 ALL_BYTES_MAX = u64(4) << 30;
 constexpr int DEEPEST = 4;
 
-// Keeps only letters and digits, because serials are written in many ways.
+// Returns a serial number's letters and digits in capitals, because serial numbers are written in many ways.
 std::string normalized(const std::string& text) {
     std::string out;
     for (char c : text)
@@ -38,7 +38,7 @@ bool is_for_game(const fs::path& folder, const std::string& game_id) {
     return false;
 }
 
-// Returns the folder itself if it is wanted, else all wanted ones below it.
+// Returns the folder itself if it is wanted, otherwise all wanted folders below it.
 std::vector<fs::path> find_packs(const fs::path& folder, const std::function<bool(const fs::path&)>& is_wanted) {
     if (is_wanted(folder)) return {folder};
     std::vector<fs::path> packs;
@@ -64,7 +64,7 @@ struct Picture {
     fs::file_time_type time;
 };
 
-// Returns what is wrong with the picture, or "".
+// Returns what is wrong with the picture, or "" if it is valid.
 std::string fault_of(const Picture& picture) {
     const std::string name = picture.path.filename().string();
     std::string error;
@@ -77,13 +77,13 @@ std::string fault_of(const Picture& picture) {
     return "";
 }
 
-// Decodes pictures to check them; if there are many, in the background. A verdict is valid as long as the file's size and time
+// Decodes pictures to check them, in the background if there are many. A verdict is valid as long as the file's size and time
 // stay the same.
 class PictureCheck {
 public:
-    // Throws what is wrong with the first bad picture. Returns false if not all have been checked yet.
+    // Throws std::runtime_error if a picture is known to be bad. Returns false if not all pictures have been checked yet.
     bool run(const std::vector<Picture>& pictures) {
-        constexpr u64 AT_ONCE_MAX = 8 << 20; // bytes of files
+        constexpr u64 AT_ONCE_MAX = 8 << 20; // total size of the files, in bytes
         std::vector<Picture> open;
         u64 open_bytes = 0;
         for (const Picture& picture : pictures) {
@@ -152,7 +152,7 @@ std::vector<Picture> list_pictures(const fs::path& replacements) {
 
 constexpr char NOTHING[] = "No texture pack installed";
 
-// Returns the message for the player. `root` stays empty if no pack is installed.
+// Checks a folder and returns the message for the player. `root` stays empty if no pack is installed.
 std::string examine(const std::string& given, const std::string& game_id, std::string* root) {
     fs::path folder = given;
     if (!folder.has_filename()) folder = folder.parent_path();
@@ -182,7 +182,7 @@ std::string examine(const std::string& given, const std::string& game_id, std::s
 
 } // namespace
 
-// Whether the folder has pictures of either kind of pack, in the place where such a pack keeps them.
+// Returns true if the folder has pictures of either kind of pack, in the place where such a pack keeps them.
 static bool has_pictures(const fs::path& folder) {
     const auto is_picture = [](const fs::directory_entry& entry) {
         const fs::path& path = entry.path();
@@ -201,7 +201,7 @@ std::string gpu_hd_textures_find_pack(const std::string& chosen, const std::stri
         if (packs.size() > 1)
             std::erase_if(packs, [id = normalized(game_id)](const fs::path& pack) { return !is_for_game(pack, id); });
         return packs.size() == 1 ? packs[0].string() : chosen;
-    } catch (const std::exception&) { // too much to look through, or unreadable
+    } catch (const std::exception&) { // the folder is unreadable, or has too much in it
         return chosen;
     }
 }

@@ -1,4 +1,4 @@
-// Texture packs: chooses one, passes on changes to VRAM, and provides data for savestates and diagnostics.
+// Chooses a texture pack, tells it about changes to VRAM, and provides data for savestates and diagnostics.
 #include "textures/session.h"
 
 #include "common/bytes.h"
@@ -17,14 +17,15 @@ const u16* g_textures_vram;
 bool g_gpu_hd_textures_on;
 u64 g_textures_generation = 1;
 
-// Calls the renderer, if it can replace textures.
+// Calls a function of the renderer, if the renderer can replace textures.
 template <typename... Args> static void call_renderer(void (*GpuTextures::*what)(Args...), std::type_identity_t<Args>... args) {
     if (const GpuTextures* renderer = gr_features().textures) (renderer->*what)(args...);
 }
 
 // --- Dumps ---
 
-static std::atomic<bool> s_has_unreported_dump_failure; // whether the player still has to be told
+// Set until the player has been told that dumping has stopped.
+static std::atomic<bool> s_has_unreported_dump_failure;
 bool gpu_hd_textures_take_dump_failure() {
     return s_has_unreported_dump_failure && s_has_unreported_dump_failure.exchange(false);
 }
@@ -53,7 +54,7 @@ bool looks_hash_named(const fs::path& root) {
            name.ends_with("-texture-replacements");
 }
 
-// Decodes a pack's pictures ahead of time. If there is a pack named by hash, the other one is never asked for pictures.
+// Decodes the pictures ahead of time. If the folder has a pack named by hash, only that pack supplies pictures.
 void preload(GpuHdTextureSession& s) {
     constexpr u64 CAP = u64(512) << 20;
     constexpr u32 THREADS = 4;
@@ -81,7 +82,8 @@ void open_packs(GpuHdTextureSession& s) {
 
 } // namespace
 
-// If both sessions use the same folder, the new one takes over what the old one knows about VRAM.
+// Finishes the old session's dumps. If both sessions use the same folder, the new one takes over what the old one knows about
+// VRAM.
 static void take_over(GpuHdTextureSession& s, GpuHdTextureSession& old) {
     call_renderer(&GpuTextures::forget);
     finish_dumps(old);
@@ -100,7 +102,7 @@ bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool 
         gpu_hd_textures_shutdown();
         return true;
     }
-    gpu_hd_textures_stop_validating(); // a picture that can't be shown does no harm from here on
+    gpu_hd_textures_stop_validating(); // invalid pictures do no harm once the pack is in use
     auto next = std::make_unique<GpuHdTextureSession>();
     next->root = root;
     next->replacements = replacements;
@@ -135,7 +137,7 @@ bool gpu_hd_textures_reload(std::string* message) {
         if (message) *message = "No texture-pack session is active.";
         return false;
     }
-    const std::string root = g_textures->root; // a copy: the session is replaced
+    const std::string root = g_textures->root; // a copy, because the session is replaced
     return gpu_hd_textures_configure(root, g_textures->replacements, g_textures->dump, message);
 }
 
@@ -174,7 +176,8 @@ bool gpu_hd_textures_dump_enabled() { return g_textures && g_textures->dump; }
 
 void gpu_hd_textures_set_vram(const u16* vram) {
     call_renderer(&GpuTextures::set_source, &TEXTURE_SOURCE);
-    if (g_gpu_hd_textures_on) call_renderer(&GpuTextures::replace, true); // mods choose a pack before there is a renderer
+    // A mod may have chosen a pack before there was a renderer.
+    if (g_gpu_hd_textures_on) call_renderer(&GpuTextures::replace, true);
     g_textures_vram = vram;
     // If the guest only resets the chip, its textures are still in VRAM.
     gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
@@ -192,7 +195,7 @@ void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
     if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return;
     const VramRect area = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), w, h);
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
-    if (w == VRAM_W && h == VRAM_H) { // a loaded state
+    if (w == VRAM_W && h == VRAM_H) { // a state was loaded
         if (hash_pack) hash_pack->restage(g_textures_vram);
         return g_textures->duck_pack->restage(g_textures_vram);
     }

@@ -1,4 +1,4 @@
-// The pack in use, shared by this folder's session files.
+// The texture pack in use. Shared by the files of this folder.
 #pragma once
 
 #include "runtime/render/texture_source.h"
@@ -6,30 +6,31 @@
 #include "textures/hash_pack.h"
 #include "textures/textures.h"
 
-// A picture put together from the game's texture and several replacements.
+// A picture that is composed of the game's texture and several replacements.
 struct Composition {
     std::vector<u64> key;
-    u64 ready_mask; // parts whose pictures were decoded when it was made
+    u64 ready_mask; // parts whose pictures were decoded at that time, one bit each
     u64 serial, last_use;
     TextureImage image;
 };
 using SharedComposition = std::shared_ptr<const Composition>;
 
-// The picture that the last match gave the renderer.
+// The picture that the renderer got for the last draw.
 struct MatchedPicture {
-    ImageCache* images; // where to get `image`; null: it is set already
+    ImageCache* images; // the cache that has the picture; null if `image` is already set
     u64 key;
     const std::string* path;
     SharedImage image;
-    bool asked; // the renderer has asked for the pixels, because the card lacked them
+    bool asked; // set once the renderer has asked for the pixels, because the card lacked them
 };
 
 struct GpuHdTextureSession {
     std::string root;
     std::unique_ptr<HdTexturePack> hash_pack;
-    std::unique_ptr<DuckTexturePack> duck_pack; // never null: it writes the dumps
+    std::unique_ptr<DuckTexturePack> duck_pack; // never null, because this pack writes the dumps
     bool replacements = false, dump = false;
-    std::string dump_error; // of the last failure; nothing is dumped until dumps are switched on again
+    // Why a dump has failed. If set, nothing is dumped until dumps are switched on again.
+    std::string dump_error;
     std::vector<std::shared_ptr<Composition>> compositions;
     u64 composition_bytes = 0, clock = 0;
     MatchedPicture matched = {};
@@ -37,9 +38,11 @@ struct GpuHdTextureSession {
 };
 extern std::unique_ptr<GpuHdTextureSession> g_textures;
 extern const u16* g_textures_vram;
-extern u64 g_textures_generation; // changes with the session, so that the card's copies of earlier pictures aren't used
+// Changes with the session, so that the graphics card's copies of earlier pictures aren't used.
+extern u64 g_textures_generation;
 
-void textures_check_dumps(GpuHdTextureSession& s); // stops dumping if a file couldn't be written, and says why
+// Stops dumping if a file couldn't be written, and logs the reason.
+void textures_check_dumps(GpuHdTextureSession& s);
 
 // The functions that the renderer calls (draws.cpp).
 extern const GpuTextureSource TEXTURE_SOURCE;

@@ -24,9 +24,9 @@ std::vector<VramRect> TextureSearch::take_found() {
 }
 
 void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on) {
-    // Waits a moment first: rewinding loads many states per second, and only the last one matters.
+    // Wait a moment first. Rewinding loads many states per second, and only the last one matters.
     for (int i = 0; i < 20 && goes_on(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    // Most games align their textures, so aligned places come first.
+    // Most games align their textures, so search aligned places first.
     constexpr u32 STEPS[] = {64, 16, 4, 1};
     for (u32 step : STEPS)
         for (const auto& [w, hashes] : wanted_)
@@ -38,12 +38,14 @@ void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::St
 }
 
 void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
-    const std::vector<u16> column = vram_words(vram.data(), vram_rect(x, 0, w, VRAM_H)); // makes each place's words contiguous
+    // In this copy, the words of each place are contiguous.
+    const std::vector<u16> column = vram_words(vram.data(), vram_rect(x, 0, w, VRAM_H));
     for (const auto& [h, wanted] : hashes)
         for (u32 y = 0; y + h <= VRAM_H; y++) {
             const u16 *first = &column[y * w], *last = first + w * h;
             if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
-            if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one color matches anywhere
+            // An area of a single color would match anywhere.
+            if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue;
             std::lock_guard lock(mutex_);
             found_.push_back(vram_rect(x, y, w, h));
             has_found_ = true;

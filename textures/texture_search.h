@@ -10,11 +10,14 @@
 
 class TextureSearch {
 public:
-    void add(u32 w, u32 h, u64 hash) { wanted_[w][h].insert(hash); } // call before the first start()
-    void start(const u16* vram);                                     // ends an earlier search
+    // Adds a texture to look for. Must be called before the first start().
+    void add(u32 w, u32 h, u64 hash) { wanted_[w][h].insert(hash); }
+    // Starts a search in a copy of VRAM. Ends an earlier search.
+    void start(const u16* vram);
     void stop();
     bool has_found() const { return has_found_; }
-    std::vector<VramRect> take_found(); // since the last call
+    // Returns the areas that were found since the last call.
+    std::vector<VramRect> take_found();
 
 private:
     using ByHeight = std::map<u32, std::unordered_set<u64>>;
@@ -22,9 +25,10 @@ private:
     void search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on);
     void search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes);
 
-    std::map<u32, ByHeight> wanted_; // by width; in words
+    std::map<u32, ByHeight> wanted_; // by width, in words
     std::mutex mutex_;
-    std::vector<VramRect> found_; // a stopped search may still add some, so check them again
+    // Areas that were found. A stopped search may still add some, so the caller has to check them again.
+    std::vector<VramRect> found_;
     std::atomic<bool> has_found_ = false;
     BackgroundJob job_;
 };

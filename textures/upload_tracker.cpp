@@ -46,7 +46,7 @@ const UploadTracker::Source* UploadTracker::add_upload(u32 x, u32 y, u32 w, u32 
     written(x, y, w, h);
     VramRect area = vram_rect(x, y, w, h);
     if (!vram || !area.valid() || !ALL_VRAM.has(area)) return nullptr;
-    // Pictures that are uploaded in strips count as one, until a draw uses them.
+    // A picture may be uploaded in strips. These are joined into one upload, until a draw uses it.
     auto last = held_.sources.end();
     while (last != held_.sources.begin())
         if (!(--last)->second.is_page) break;

@@ -11,14 +11,16 @@ class UploadTracker {
 public:
     // The part of a source that draws have sampled with one palette.
     struct PaletteRecord {
-        VramRect region; // inside the source
+        VramRect region; // relative to the source
         std::array<u16, 256> palette;
         u64 palette_hash;
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
-        u8 calls_left; // calls of write_due() until it is written; starts over if draws show more of it; 0: written
-        bool outgrown; // draws have shown more of it since it was written
+        // Number of calls of write_due() until the record is written, or 0 if it was written. Starts over if draws show more of
+        // the source.
+        u8 calls_left;
+        bool outgrown; // draws have shown more of the source since the record was written
     };
     struct Piece {
         VramRect area;
@@ -29,10 +31,10 @@ public:
         VramRect area;
         u64 hash;
         std::vector<u16> pixels;
-        std::vector<Piece> pieces; // where an upload's words still are
+        std::vector<Piece> pieces; // areas in which the upload's words are still in VRAM
         std::vector<PaletteRecord> records;
         bool is_page, used;
-        u8 mode; // mode and palette: only for pages
+        u8 mode; // `mode` and `palette` are only set for pages
         VramRect palette;
     };
 
@@ -43,12 +45,14 @@ public:
     const VramClock& clock() const { return clock_; }
 
     // --- What happens to VRAM ---
-    void written(u32 x, u32 y, u32 w, u32 h); // may wrap around the edges
+    // Called when an area of VRAM was written. The area may wrap around VRAM's edges.
+    void written(u32 x, u32 y, u32 w, u32 h);
     const Source* add_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram);
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h);
     void end_copy(const u16* vram);
     void reset();
-    void take(UploadTracker& other); // takes over everything that the other one has tracked
+    // Takes over everything that another tracker has tracked.
+    void take(UploadTracker& other);
 
     // --- What draws sample ---
     // Calls visit(source, piece) for each piece of an upload that overlaps the area.
@@ -59,19 +63,23 @@ public:
                 if (source.pieces[i].area.overlaps(area)) visit(source, source.pieces[i]);
         }
     }
-    bool has_upload(const VramRect& area) { // whether an upload still covers any part of it
+    // Returns true if an upload still covers any part of the area.
+    bool has_upload(const VramRect& area) {
         bool found = false;
         each_upload(area, [&](const Source&, const Piece&) { found = true; });
         return found;
     }
-    Source* page_of(const HdTextureDrawQuery& query); // captured on first use; null: that isn't possible
-    // Returns whether the draw shows something new.
+    // Returns the texture page that the draw samples. The page is captured on first use. Returns null if that isn't possible.
+    Source* page_of(const HdTextureDrawQuery& query);
+    // Records what the draw shows. Returns true if it shows something new.
     bool record(Source& source, const VramRect& area, const HdTextureDrawQuery& query, bool semi);
 
-    void write_due(); // writes what has stopped growing; draws may still show more of it later
+    // Writes the records that have stopped growing. Draws may still show more of them later.
+    void write_due();
     void write_all();
     void forget_records();
-    u64 due() const; // sources with records that are yet to be written
+    // Returns the number of sources with records that have yet to be written.
+    u64 due() const;
 
 private:
     using Sources = std::map<u64, Source>; // oldest first
@@ -81,7 +89,8 @@ private:
         u64 next_number = 1, snapshot_bytes = 0;
         size_t pieces = 0, records = 0;
     };
-    struct CopyCarry { // an upload that a copy changes in part
+    // An upload that a copy within VRAM changes in part.
+    struct CopyCarry {
         VramRect source;
         Piece piece;
     };

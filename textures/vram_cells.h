@@ -1,5 +1,5 @@
-// Divides VRAM into cells of 16 x 16 words, which record what is where and when it was last written, so that draws and writes
-// don't have to search everything that is known.
+// Divides VRAM into cells of 16 x 16 words. Each cell records what is in it and when it was last written, so that draws and
+// writes don't have to search everything that is known.
 #pragma once
 
 #include "textures/vram_words.h"
@@ -18,7 +18,7 @@ template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit)
     return true;
 }
 
-// Finds numbered areas by their place.
+// Finds numbered areas by their place in VRAM.
 class VramIndex {
 public:
     void add(const VramRect& area, u64 number) {
@@ -39,7 +39,7 @@ public:
     bool any(const VramRect& area) const {
         return !each_vram_cell(area, [&](u32 cell) { return cells_[cell].empty(); });
     }
-    // The numbers of all areas that share a cell with one of `areas`, in ascending order.
+    // Returns the numbers of all areas that share a cell with one of `areas`, in ascending order.
     template <typename Areas> std::vector<u64> under(const Areas& areas) const {
         std::vector<u64> numbers;
         for (const VramRect& area : areas)
@@ -56,7 +56,7 @@ private:
     std::array<std::vector<u64>, VRAM_CELLS> cells_;
 };
 
-// When each cell was last written. Time advances with each write.
+// Records when each cell was last written. Time advances with each write.
 class VramClock {
 public:
     u64 now() const { return now_; }
@@ -88,7 +88,8 @@ public:
     VramResults(const VramClock& clock, size_t kept) : clock_(clock), kept_(kept) {}
     void set_kept(size_t kept) { kept_ = kept; }
 
-    const Value* find(const Key& key) { // valid until the next call
+    // Returns the cached result, or null if there is none. The pointer is valid until the next call.
+    const Value* find(const Key& key) {
         if (const auto known = recent_.find(key); known != recent_.end()) return fresh(known->second);
         const auto known = older_.find(key);
         return known != older_.end() && fresh(known->second) ? &keep(key, std::move(known->second)) : nullptr;

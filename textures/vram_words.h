@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// Calls piece(rectangle) for each part of `r` that `cover` leaves visible: above, below, left and right of it. The two must
-// overlap.
+// Calls piece(rectangle) for each part of `r` that `cover` leaves visible: above, below, left and right of `cover`. The two
+// rectangles must overlap.
 template <typename Piece> void each_uncovered_part(const VramRect& r, const VramRect& cover, Piece piece) {
     const VramRect i = r.clipped(cover);
     const VramRect remains[] = {
@@ -15,7 +15,7 @@ template <typename Piece> void each_uncovered_part(const VramRect& r, const Vram
         if (part.valid()) piece(part);
 }
 
-// A rectangle's words, row by row. It may wrap around the edges.
+// Returns a rectangle's words, row by row. The rectangle may wrap around VRAM's edges.
 inline std::vector<u16> vram_words(const u16* vram, const VramRect& r) {
     std::vector<u16> words;
     words.reserve(size_t(r.width()) * r.height());
@@ -28,7 +28,7 @@ inline std::vector<u16> vram_words(const u16* vram, const VramRect& r) {
     return words;
 }
 
-// What a textured draw samples from a texture page: the query for both kinds of packs.
+// What a textured draw samples from a texture page. Both kinds of packs use this to find the draw's pictures.
 struct HdTextureDrawQuery {
     u16 page_x = 0, page_y = 0;
     u8 mode = 0; // 0: 16 colors, 1: 256, 2: 15-bit colors without a palette

@@ -102,7 +102,7 @@ class Client:
 
 
 def read_value(text):
-    """Converts numbers, true and false. All else stays text, such as 0x1234, or eight digits, which are an address."""
+    """Converts numbers, true and false. Everything else stays text. So do eight digits, because they are an address."""
     if len(text) == 8 and text.isdecimal():
         return text
     try:

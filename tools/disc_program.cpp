@@ -1,5 +1,5 @@
-// disc_program IMAGE FOLDER GAME_TOML: copies the program that a disc boots to a folder, and prints its name, then the path of
-// the title's list of functions, if it has one. As for playing, the disc must be the one that GAME_TOML describes.
+// disc_program IMAGE FOLDER GAME_TOML: copies the program that a disc boots to a folder. Prints the program's name, then the
+// path of the title's list of functions, if it has one. The disc must be the one that GAME_TOML describes, as for playing.
 #include "common/text.h"
 #include "config/game_config.h"
 #include "config/values.h"

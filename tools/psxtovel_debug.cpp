@@ -1,5 +1,5 @@
-// The program as players have it, with the debug server: for looking into what run_exe lacks, such as launcher, menus and
-// settings. Takes the same options, and --debug-port N; 0 is port 4370.
+// The program as players have it, with the debug server. Helps to examine what run_exe lacks, such as the launcher, menus and
+// settings. Takes the program's options, and --debug-port N, where 0 stands for port 4370.
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/pause.h"

@@ -19,7 +19,7 @@ public:
         rest_.remove_prefix(1);
         return true;
     }
-    // Reads a string without escapes, because capture files have none.
+    // Reads a string. Escapes aren't supported, because capture files have none.
     bool string(std::string_view& out) {
         if (!take('"')) return false;
         const size_t end = rest_.find_first_of("\"\\");
@@ -36,7 +36,7 @@ public:
         rest_.remove_prefix(digits);
         return digits > 0 && digits < 19;
     }
-    // Calls read() for each element between two brackets.
+    // Calls read() for each element of a list between two brackets.
     template <typename F> bool list(char open, char close, F read) {
         if (!take(open)) return false;
         if (take(close)) return true;

@@ -7,15 +7,17 @@ namespace {
 enum : u32 { RESULT = 1u << 2, ARGUMENTS = 0xF0, SXY0 = 12, SXYP = 15 };
 
 bool is_screen_position(Instruction i) { return i.opcode() == OP_COP2 && i.rs() == 0 && i.rd() >= SXY0 && i.rd() <= SXYP; }
-// The source register if the instruction is a move, else 0.
+// Returns the source register if the instruction is a move, otherwise 0.
 u32 moved_register(Instruction i) {
     const bool moves = i.opcode() == OP_SPECIAL && (i.function() == FN_ADDU || i.function() == FN_OR);
     return !moves || (i.rs() && i.rt()) ? 0 : i.rs() | i.rt();
 }
 
 struct Way {
-    u32 words = 0;  // at a block's start: registers that may hold a word from elsewhere, one bit each
-    u32 wanted = 0; // likewise: registers whose word may later be stored unchanged
+    // Registers that may hold a word from elsewhere at a block's start, one bit each.
+    u32 words = 0;
+    // Registers whose word at a block's start may later be stored unchanged, one bit each.
+    u32 wanted = 0;
 };
 
 class Search {
@@ -37,7 +39,7 @@ private:
         }
     }
 
-    // Forward: finds the registers that may hold a word from elsewhere, and the stores that may store one.
+    // Goes forward, and finds the registers that may hold a word from elsewhere, and the stores that may store one.
     bool follow(const Block& block) {
         u32 words = ways_[block.start].words;
         for (u32 pc = block.start; pc < block.end_address(); pc += 4) {
@@ -57,7 +59,7 @@ private:
         return changed;
     }
 
-    // Backward: finds the loads and moves from which those stores get their word.
+    // Goes backward, and finds the loads and moves from which those stores get their word.
     bool look_back(const Block& block) {
         u32 wanted = block.end == End::JUMP_REG ? (u32)RESULT : 0;
         block.for_each_successor([&](u32 next, bool called) {
@@ -82,7 +84,7 @@ private:
 
     const Image& image_;
     const Routine& routine_;
-    std::map<u32, Way> ways_; // by where blocks start
+    std::map<u32, Way> ways_; // by the address of the block
     std::set<u32> carrying_;
 };
 

@@ -19,9 +19,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Instructions per library: a few seconds of compiling. The game uses each library as soon as it is finished.
+// Number of instructions per library, which take a few seconds to compile. The game uses each library as soon as it is
+// finished.
 enum : u32 { LIBRARY_SIZE = 1536 };
-// Lists the finished libraries, and the capture files that are fully processed.
+// The name of the file that lists the finished libraries, and the capture files that are fully processed.
 constexpr char DONE[] = "/captures.done";
 using Names = std::set<std::string>;
 
@@ -29,7 +30,7 @@ using Names = std::set<std::string>;
 
 class KnownFunctions {
 public:
-    Names libraries; // the undamaged ones in the folder
+    Names libraries; // the undamaged libraries in the folder
 
     explicit KnownFunctions(const std::string& folder) {
         std::error_code unreadable;
@@ -43,7 +44,7 @@ public:
             for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
         }
     }
-    // Whether a library has this function, made from the same code as the image's.
+    // Returns true if a library has this function, made from the same code as the image's.
     bool has(const Image& image, u32 entry) const {
         auto [first, last] = functions_.equal_range(entry);
         return std::any_of(first, last, [&](auto& known) { return is_in(image, known.second); });
@@ -71,7 +72,7 @@ private:
 // Returns the functions that ran, followed by those that they call, which are likely to run soon.
 std::vector<const Routine*> choose(const Image& image, const std::vector<Routine>& routines) {
     const std::set<u32> executed(image.executed.begin(), image.executed.end());
-    std::map<u32, const Routine*> at; // by the start addresses of its blocks
+    std::map<u32, const Routine*> at; // routines by the start addresses of their blocks
     for (const Routine& routine : routines)
         for (const Block& block : routine.blocks) at[block.start] = &routine;
     std::vector<const Routine*> chosen;
@@ -152,8 +153,8 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
 
 // --- Capture files ---
 
-// Returns the captures that aren't done yet, newest first: the game is running that code right now, and may delete old captures
-// in the meantime.
+// Returns the captures that aren't done yet. The newest come first, because the game is running their code right now. The game
+// may delete old captures in the meantime.
 std::vector<fs::path> find_captures(const std::string& captures, const Names& done) {
     std::vector<std::pair<fs::file_time_type, fs::path>> found;
     std::vector<fs::path> files;
@@ -167,8 +168,8 @@ std::vector<fs::path> find_captures(const std::string& captures, const Names& do
     return files;
 }
 
-// Returns the captures that are fully processed. If libraries have gone missing or been damaged since, perhaps by a power cut,
-// the set is empty, so that each capture is processed again.
+// Returns the captures that are fully processed. If libraries have since gone missing or been damaged, perhaps by a power cut,
+// returns an empty set, so that each capture is processed again.
 Names read_done(const std::string& folder, const Names& libraries) {
     std::string text;
     read_text_file(folder + DONE, text, 1 << 24);

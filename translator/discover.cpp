@@ -10,7 +10,7 @@
 
 namespace {
 
-// Whether the instruction after a load still sees the register's old value.
+// Returns true if the instruction after a load still sees the register's old value.
 bool shows_load_delay(const Image& image, u32 address) {
     Instruction load = {image.word(address)};
     if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
@@ -28,7 +28,7 @@ enum : u8 {
     SLOT = 16     // a delay slot
 };
 enum : u32 {
-    LONGEST_FUNCTION = 1024, // instructions; what follows becomes a function of its own
+    LONGEST_FUNCTION = 1024, // in instructions; the rest becomes a function of its own
     LONGEST_TABLE = 1024,
     LOOK_BACK = 64,
     RA = 31,
@@ -45,7 +45,7 @@ bool is_known_function(u32 f) {
            (f >= FN_MULT && f <= FN_DIVU) || (f >= FN_ADD && f <= FN_NOR) || f == FN_SLT || f == FN_SLTU;
 }
 
-// Whether compilers write such an instruction. Data rarely decodes to nothing but these.
+// Returns true if compilers write such an instruction. Data rarely decodes to nothing but these.
 bool is_ordinary(Instruction i) {
     if (!instruction_is_supported(i)) return false;
     if (i.opcode() == OP_LUI) return i.rs() == 0;
@@ -55,11 +55,11 @@ bool is_ordinary(Instruction i) {
     return is_known_function(f) && fixed == 0;
 }
 
-// What is known of the registers' values along a straight run of instructions.
+// Tracks what is known about the registers' values along a straight run of instructions.
 class Values {
 public:
     std::optional<u32> constant(u32 reg) const { return known_[reg].kind == CONSTANT ? read(reg) : std::nullopt; }
-    // The table that the register's value was read from.
+    // Returns the address of the table from which the register's value was read.
     std::optional<u32> table(u32 reg) const { return known_[reg].kind == FROM_TABLE ? read(reg) : std::nullopt; }
 
     void pass(Instruction i) {
@@ -167,8 +167,9 @@ private:
         }
     }
 
-    // Whether a jump leads to another function: some functions end by jumping to the next one, as start-up code does to main.
-    // Such a target opens a stack frame, though compilers may move a few instructions before that.
+    // Returns true if the code at the address opens a stack frame. A jump to such code leads to another function: some
+    // functions end by jumping to the next one, as start-up code does to main. Compilers may move a few instructions before the
+    // one that opens the frame.
     bool opens_frame(u32 address) {
         constexpr u32 MOVED = 8;
         for (u32 n = 0; n <= MOVED && flags(address) && !is_control_transfer(at(address)); n++, address += 4) {
@@ -204,8 +205,8 @@ private:
         if (!is_unconditional(i)) add(next, 0);
     }
 
-    // Returns the address of the table that the jump takes its target from. It may have been computed long before the jump, for
-    // example outside a loop.
+    // Returns the address of the table from which the jump takes its target. This address may have been computed long before
+    // the jump, for example outside a loop.
     std::optional<u32> find_table(u32 jump, Instruction i, const Values& values) {
         if (i.rs() == RA || values.table(i.rs())) return values.table(i.rs());
         Values longer;
@@ -214,7 +215,8 @@ private:
         return longer.table(i.rs());
     }
 
-    // Takes words that point to code near the jump. A wrong one at the end does no harm.
+    // Adds the targets in a jump table: all words from its start that point to code near the jump. A wrong word at the end does
+    // no harm.
     void take_table(u32 jump, u32 table) {
         std::vector<u32>& targets = tables_[jump];
         for (u32 n = 0; n < LONGEST_TABLE && image_.region_of(table + 4 * n); n++) {
@@ -234,8 +236,8 @@ private:
             if (image_.region_of(*value)) constants_.insert(*value);
     }
 
-    // Code that no known call leads to has to follow the end of other code or open a stack frame, and to decode cleanly up to
-    // its own end.
+    // Returns true if the address looks like the start of a function, although no known call leads there. The code has to
+    // follow the end of other code or open a stack frame, and to decode cleanly up to its own end.
     bool looks_like_function(u32 address) {
         if (!flags(address) || has(address, FUNCTION)) return false;
         bool follows_end = !flags(address - 8) || is_unconditional(at(address - 8)) || at(address - 4).word == 0;
@@ -258,7 +260,7 @@ private:
             if (looks_like_function(value)) add_function(value);
     }
 
-    // Adds code that was seen to run, though nothing known leads to it.
+    // Adds code that was seen to run, although no known code leads to it.
     void take_executed() {
         for (u32 address : image_.executed) {
             if (has(address, CODE | SLOT)) continue;
@@ -277,7 +279,7 @@ private:
         }
     }
 
-    // Adds functions that are only called by other programs, such as overlays. They follow the end of another function.
+    // Adds functions that are only called by other programs, such as overlays. Such a function follows the end of another one.
     void take_gaps() {
         for (const Region& region : image_.regions) {
             bool behind_end = false;
@@ -350,7 +352,8 @@ private:
             if (start != entry && has(start, FUNCTION)) continue;
             if (!has(start, CODE)) continue;
             if (owned_.count(start)) {
-                if (owned_[start] != entry) *flags(start) |= ENTRY; // reached through the dispatcher
+                // Another function reaches this block through the dispatcher.
+                if (owned_[start] != entry) *flags(start) |= ENTRY;
                 continue;
             }
             if (size > LONGEST_FUNCTION) {
@@ -391,11 +394,11 @@ private:
     }
 
     const Image& image_;
-    std::vector<std::vector<u8>> flags_; // for each region's words
+    std::vector<std::vector<u8>> flags_; // one element per word of each region
     std::vector<u32> waiting_;
     std::set<u32> constants_;
-    std::map<u32, std::vector<u32>> tables_; // targets, by the jump's address
-    std::map<u32, u32> owned_;               // from a block's start to its function's entry
+    std::map<u32, std::vector<u32>> tables_; // a jump's targets, by its address
+    std::map<u32, u32> owned_;               // maps a block's start to its function's entry
     std::vector<u32> more_;
 };
 
@@ -415,7 +418,8 @@ bool is_odd(const Image& image, u32 address) {
     if (!is_control_transfer(i)) return false;
     if (!image.region_of(address + 4)) return true;
     Instruction slot = {image.word(address + 4)};
-    // A branch runs again if its delay slot turns out to need the interpreter, so it mustn't change a register that it reads.
+    // If a delay slot turns out to need the interpreter, its branch runs again. So the branch mustn't change a register that it
+    // reads.
     bool links_its_source = i.opcode() == OP_SPECIAL && i.function() == FN_JALR && i.rd() == i.rs();
     bool links_on_condition = i.opcode() == OP_REGIMM && (i.rt() & 16) && !(i.rt() == RT_BGEZAL && i.rs() == 0);
     return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot);

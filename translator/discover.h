@@ -1,5 +1,6 @@
-// Finds the code in an image: from its known entries along the control flow, through constants and words of data that name
-// plausible code, and through jump tables. What it misses is interpreted; what it takes for code by mistake is never run.
+// Finds the code in an image. The search starts at the known entries, and follows the control flow, jump tables, and constants
+// and words of data that seem to be addresses of code. Code that isn't found is interpreted. Data that is taken for code by
+// mistake is never run.
 #pragma once
 
 #include "translator/image.h"
@@ -8,19 +9,19 @@
 
 #include <set>
 
-// How a block ends. All but FALLS and ODD have a delay slot, which belongs to the block.
+// How a block ends. Blocks that end with a branch, jump or call include its delay slot.
 enum class End {
-    FALLS,    // into the next block
-    BRANCH,   // to `target` if a condition holds, else into the next block
-    JUMP,     // to `target`
-    CALL,     // to `target`, returning to the address after the block
-    JUMP_REG, // to one of `table`, or anywhere
+    FALLS,    // continues in the next block
+    BRANCH,   // goes to `target` if a condition holds, otherwise to the next block
+    JUMP,     // goes to `target`
+    CALL,     // calls `target`, which returns to the address after the block
+    JUMP_REG, // goes to an address in `table`, or anywhere
     CALL_REG,
-    ODD // before an instruction that only the interpreter runs
+    ODD // stops before an instruction that only the interpreter runs
 };
 
 struct Block {
-    u32 start, count; // instructions
+    u32 start, count; // `count` is in instructions
     End end;
     u32 target = 0;
     std::vector<u32> table;
@@ -54,5 +55,5 @@ struct Routine {
 // Returns the routines sorted by address. No instruction belongs to two of them.
 std::vector<Routine> discover(const Image& image);
 
-// Whether only the interpreter can run the instruction at the address; for a branch, together with its delay slot.
+// Returns true if only the interpreter can run the instruction at the address. Checks a branch together with its delay slot.
 bool is_odd(const Image& image, u32 address);

@@ -12,17 +12,18 @@ namespace {
 
 enum : u32 { RA = 31 };
 
-// A load's shadow (load_shadow.h) at the end of a part: known ahead of time, or held by the C variable `shadow` at run time.
+// A load's shadow (load_shadow.h) at the end of a part. If it isn't known ahead of time, the C variable `shadow` holds it at
+// run time.
 struct Leaving {
     bool is_known;
     LoadShadow shadow;
 };
 
-// Parts of loops are written twice: the second version is for later passes, when most of their code is certain to be in the
-// cache.
+// A version of a part. Parts of loops are written twice: the second version is for later passes, when most of their code is
+// certain to be in the cache.
 struct Version {
     u32 start;
-    bool again; // in the second pass or a later one
+    bool again; // for the second pass and later ones
     friend auto operator<=>(const Version&, const Version&) = default;
 };
 
@@ -34,8 +35,8 @@ public:
     std::string write(const std::string& name) {
         std::string stub = write_stub(all_, entry_, name);
         if (!stub.empty()) return stub;
-        // A part to which an earlier load's shadow matters may pass it on to others. All parts are written again until no more
-        // such parts are found.
+        // Writing the parts shows which of them are affected by an earlier load's shadow. These parts may pass the shadow on to
+        // others. So all parts are written again until no more are found.
         for (;;) {
             const size_t known = shadow_matters_to_.size();
             Text start, entries;
@@ -59,14 +60,14 @@ public:
 private:
     // --- Labels and loops ---
 
-    // Labels of a part: enter it directly, fetch its first instruction before that, or account for an earlier load's shadow as
-    // well.
+    // The labels at which a part can be entered. BEGIN runs its first instruction, FETCH fetches that instruction first, and
+    // ARRIVE also accounts for an earlier load's shadow.
     enum Label : char { BEGIN = 'L', FETCH = 'F', ARRIVE = 'A' };
     static std::string label(Label kind, Version version) {
         return format("%c_%08X%s", (char)kind, version.start, version.again ? "_again" : "");
     }
 
-    // The innermost loop around the address, among those whose cache lines are known.
+    // Returns the innermost loop around the address, among those whose cache lines are known.
     const Loop* loop_of(u32 address) const {
         for (const Loop& loop : loops_)
             if (loop.contains(address) && !loop.lines.empty()) return &loop;
@@ -74,13 +75,14 @@ private:
     }
     bool is_again_in(const Loop* loop) const { return version_.again && loop == loop_of(part_->start); }
 
-    // Which version of `part` the part being written leads to.
+    // Returns the version of `part` to which the part being written leads.
     Version next_version(const Part& part) const {
         const Loop* loop = loop_of(part.start);
         if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, false};
         return {part.start, is_again_in(loop) || begins_again_};
     }
-    // The loop whose first pass ends by going to `part`, and may have fetched everything for the next one; else null.
+    // Returns the loop whose first pass ends by going to `part`, or null if there is none. That pass may have fetched
+    // everything for the next one.
     const Loop* loop_that_begins_again(const Part& part) const {
         const Loop* loop = part_ ? loop_of(part.start) : nullptr;
         bool is_back = loop && part.start == loop->head && loop->contains(part_->start);
@@ -99,26 +101,26 @@ private:
     bool is_fetched_for_certain(Version version, u32 address) const {
         return version.again && loop_of(version.start)->has_fetched(address);
     }
-    // Whether the part being written has itself fetched the line up to this address.
+    // Returns true if the part being written has itself fetched the line up to this address.
     bool has_just_fetched(u32 address) const {
         u32 from = std::max(part_->start, address & ~15u);
         return from < part_->end_address() && from <= address && (from | 15) >= address;
     }
-    // Returns a C condition for code that isn't in the cache. That is rare only in loops: elsewhere it happens as often as not,
-    // and mustn't take the slow path.
+    // Returns a C condition that is true if the code isn't in the instruction cache. The condition is only marked as unlikely
+    // in loops, because misses are as common as hits elsewhere.
     std::string is_missing(u32 address) const {
         const auto has_it = [&](const Loop& loop) { return loop.contains(address); };
         const bool is_rare = std::any_of(loops_.begin(), loops_.end(), has_it);
         return format(is_rare ? "RARELY(!psx_is_fetched(0x%08Xu))" : "!psx_is_fetched(0x%08Xu)", address);
     }
-    // `lost`: cycles that a load would have saved without the wait.
+    // Writes the fetch of a cache line. `lost` is the number of cycles that a load would have saved without the wait.
     void fetch(Text& c, u32 address, u32 lost = 0) const {
         std::string more = lost ? format(" + %u", lost) : "";
         c.line("if (" + is_missing(address) + ") left -= " + format("psx_fetch_line(0x%08Xu)", address) + more + ";");
     }
 
-    // Fetching ends the shadow of the part's own load. What that costs in the next few instructions is paid at once. A stop in
-    // a delay slot happens before its branch, where the shadow still holds.
+    // Writes a fetch that ends the shadow of the part's own load. The cycles that this costs in the next few instructions are
+    // charged at once. A stop in a delay slot happens before its branch, where the shadow still holds.
     void fetch_in_shadow(Text& c, InstructionWriter& instructions, u32 n, u32 lost) const {
         const u32 address = part_->start + 4 * n;
         const bool may_have_ended = instructions.paid_early(n); // when the previous line was fetched
@@ -134,7 +136,7 @@ private:
         c.close();
     }
 
-    // Called before an instruction that begins a cache line within the part. Fetching the line ends shadows.
+    // Called before an instruction that begins a cache line within the part. Writes the fetch of that line, which ends shadows.
     void fetch_line(Text& c, InstructionWriter& instructions, const Moment& now) {
         u32 address = part_->start + 4 * now.n;
         if (is_fetched_for_certain(version_, address)) return;
@@ -154,8 +156,8 @@ private:
         c.close();
     }
 
-    // Called before a branch whose delay slot begins a line. If fetching the line ends a shadow, the two continue as a part of
-    // their own.
+    // Called before a branch whose delay slot begins a cache line. If fetching the line ends a shadow, the branch and its delay
+    // slot continue as a part of their own.
     void fetch_slot(Text& c, const Moment& now) {
         u32 slot = part_->start + 4 * (now.n + 1);
         const LoadShadow& shadow = part_->moments[now.n + 1].shadow;
@@ -174,7 +176,7 @@ private:
         c.line("shadow = (u32)(arrival >> 32);");
     }
 
-    // Jumps to a part. The C variable `shadow` holds the earlier load's shadow in which the part is entered.
+    // Writes a jump to a part. The C variable `shadow` must hold the earlier load's shadow in which the part is entered.
     void jump(Text& c, const Part& part, Label kind = BEGIN) {
         Version version = next_version(part);
         wanted_.insert(version);
@@ -192,7 +194,7 @@ private:
         jump(c, part, kind);
     }
 
-    // Whether entering the part in a load's shadow matters beyond the cycles that this saves.
+    // Returns true if an earlier load's shadow has more effects on the part than the cycles that it saves.
     bool shadow_matters(const Part& part) const {
         if (part.is_thin || part.ends_waiting) return true;
         for (u32 n = 0; n < part.count && part.moments[n].is_early(); n++) {
@@ -204,7 +206,7 @@ private:
         return false;
     }
 
-    // Writes the label ARRIVE, for a shadow that is only known at run time.
+    // Writes the code at the label ARRIVE, for a shadow that is only known at run time.
     void arrive(Text& c, Version version) {
         const Part& part = *all_.find(version.start);
         c.label(label(ARRIVE, version));
@@ -242,7 +244,7 @@ private:
         }
         if (leaving.is_known && !leaving.shadow.is_none()) return arrive_in(c, part, leaving.shadow, is_fetched);
         if (!leaving.is_known) {
-            // Uncached code fetches its first instruction, which ends all shadows but that of a load right before it.
+            // Uncached code fetches its first instruction. That ends all shadows except that of a load right before it.
             c.open(is_cached(part.start) || !part.count ? "shadow" : "shadow & SHADOW_PENDING");
             jump_in_shadow(c, part, ARRIVE);
             c.close();
@@ -258,7 +260,7 @@ private:
         return shadow ? address + format(" | 0x%Xull << 32", shadow) : address;
     }
 
-    // Leaves the function; the guest continues at `address`.
+    // Writes the code that leaves the function. The guest continues at `address`.
     void leave(Text& c, const std::string& address, Leaving leaving, bool is_return) {
         locals_.write_back(c, locals_.changed);
         std::string next = flow_to(address, leaving);
@@ -308,7 +310,7 @@ private:
                          : "psx_shadow_after(" + part + ")";
     }
 
-    // Charges the part's cycles, and returns the shadow after it.
+    // Writes the code that charges the part's cycles, and returns the shadow after the part.
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
@@ -323,11 +325,12 @@ private:
         return {false, {}};
     }
 
-    // Called after an instruction that may have waited for the geometry engine.
+    // Called after an instruction that may have waited for the geometry engine. If it did, the next part is entered in the
+    // shadow of the wait.
     void go_on_in_shadow_of_wait(Text& c, Leaving leaving) {
         c.open("wait");
         if (leaving.is_known) c.line("shadow = 0x%Xu;", pack(leaving.shadow));
-        c.line("shadow |= wait < %u ? wait : %u;", RAM_LATENCY, RAM_LATENCY); // longer ones save no more
+        c.line("shadow |= wait < %u ? wait : %u;", RAM_LATENCY, RAM_LATENCY); // longer waits save no more cycles
         jump_in_shadow(c, *all_.find(part_->end_address()), ARRIVE);
         c.close();
     }
@@ -376,7 +379,7 @@ private:
 
     // --- The function ---
 
-    // Jumps to the part at which the interpreter or the dispatcher enters the function.
+    // Writes the jumps to the parts at which the interpreter or the dispatcher can enter the function.
     void write_entries(Text& c) {
         c.line("switch (entry) {");
         for (auto& [address, part] : all_.parts) {
@@ -390,7 +393,8 @@ private:
         c.line("}");
     }
 
-    // Whether the function is a single part that doesn't lead back to itself. It is then only entered at its beginning.
+    // Returns true if the function is a single part that doesn't lead back to itself. Such a function is only entered at its
+    // beginning.
     bool is_single_pass() const {
         bool leads_in = false;
         const Part& first = all_.parts.begin()->second;
@@ -448,14 +452,15 @@ private:
     u32 entry_;
     Locals locals_;
 
-    // What is being written.
+    // The part that is being written, and its version.
     const Part* part_ = nullptr;
     Version version_ = {};
     bool begins_again_ = false;
 
     std::map<Version, Text> texts_;
-    std::set<Version> wanted_, fetches_, arrivals_; // parts yet to be written, and those that need the label FETCH or ARRIVE
-    std::set<Version> shadow_matters_to_;           // parts to which an earlier load's shadow matters
+    // Parts that have yet to be written, and parts that need the label FETCH or ARRIVE.
+    std::set<Version> wanted_, fetches_, arrivals_;
+    std::set<Version> shadow_matters_to_; // parts to which an earlier load's shadow matters
     std::vector<std::string> entries_;
 };
 

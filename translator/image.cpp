@@ -20,7 +20,7 @@ bool is_in_ram(u32 address, u64 size) {
     return (segment == 0 || segment == 4 || segment == 5) && physical_address(address) + size <= RAM_BYTES_MAX;
 }
 
-// The ROM's parts and where they run. Reset code copies the kernel, which comes first, and the shell to RAM.
+// The parts of the ROM, and where they run. Reset code copies the kernel, which comes first, and the shell to RAM.
 const Region BIOS_REGIONS[][4] = {{{0x00000500, 0x46A0, OWN_KERNEL, true},
                                    {0x80030000, 0x13D44, 0x0A500, true},
                                    {0xBFC00000, 0x0A500, 0x00000, false},

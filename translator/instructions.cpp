@@ -43,7 +43,7 @@ void InstructionWriter::compute_address(Text& c, Instruction i) {
     c.line("a = " + read(i.rs()) + format(" + 0x%Xu;", i.signed_immediate()));
 }
 
-// Before the first access of a group, checks that all of them are to RAM.
+// Called for each access of a group. Before the first one, writes a check that all of them are to RAM.
 void InstructionWriter::check_reach(Text& c, u32 n, const Reach& reach) {
     locals_.use_base(reach.base);
     if (reach.first != n) return;
@@ -115,7 +115,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     c.line("} else {");
     c.line("    " + place(i, reach, "RAM") + " = " + cast + value + ";");
     c.line("}");
-    // A position on the screen: precise geometry remembers where it goes.
+    // The word is a position on the screen. Precise geometry remembers where the guest stores it.
     if (i.opcode() == OP_SWC2 && i.rt() >= 12 && i.rt() <= 15)
         c.line("if (RARELY(g_pgxp_active)) gte_precision_store_word(%s, %u);", to.c_str(), i.rt());
     // Precise geometry follows words that are passed on unchanged (translator/carried.h).
@@ -126,7 +126,8 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 
 // --- Multiplier and divider ---
 
-// Returns, in C, what `left` is after the instruction's own cycle, when the multiplier and the geometry engine see it.
+// Returns a C expression for `left` after the instruction's own cycle, which is when the multiplier and the geometry engine see
+// it.
 std::string InstructionWriter::time_after(u32 n) const {
     u32 cycles = at(n + 1).cycles;
     bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
@@ -175,7 +176,8 @@ void InstructionWriter::wait_for_engine(Text& c, u32 n) {
     is_engine_done_ = true;
 }
 
-// Most registers simply hold what is written; vectors' third elements are 16 bits wide.
+// Writes to a register of the geometry engine. Most registers simply hold what is written; the third element of a vector has
+// only 16 bits.
 void InstructionWriter::set_engine(Text& c, u32 reg, const std::string& value) {
     enum : u32 { PLAIN = 0x0FF03055, HALVES = 0x2A };
     if (PLAIN >> reg & 1) {
@@ -198,8 +200,8 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         if (!is_control) return set_engine(c, i.rd(), read(i.rt()));
         c.line("gte_write_ctrl(ctx, %u, %s);", i.rd(), read(i.rt()).c_str());
     } else {
-        // After a wait for a result, instructions run free for as long as the wait took. If the next part can't account for
-        // that, the interpreter takes over.
+        // After a wait for a result, the next instructions are free for as long as the wait took. If the next part can't
+        // account for that, the interpreter takes over.
         check_engine(c, n);
         if (part_.ends_reading_engine && n + 1 == part_.count) {
             c.line("wait = psx_gte_busy(ctx, " + time_after(n) + ");");
@@ -216,13 +218,13 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
 
 // --- Arithmetic ---
 
-// Checks for overflow, which may be an exception.
+// Writes an addition or subtraction that stops on overflow, because that may cause an exception.
 void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b) {
     c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(), stop(n).c_str());
     locals_.write(c, to, "(u32)sum");
 }
 
-// Returns the register in C, or "" if the instruction doesn't read it: unused fields may name any register.
+// Returns a C expression for the register, or "" if the instruction doesn't read it. Unused fields may name any register.
 std::string InstructionWriter::operand(Instruction i, u32 reg) {
     return !reg || (read_registers(i) >> reg & 1) ? read(reg) : "";
 }

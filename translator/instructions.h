@@ -6,7 +6,7 @@
 
 class InstructionWriter {
 public:
-    // `in_shadow`: the part may be entered in the shadow of an earlier load.
+    // Set `in_shadow` if the part may be entered in the shadow of an earlier load.
     InstructionWriter(const Parts& all, const Part& part, bool in_shadow, Locals& locals)
         : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals), has_engine_(part.is_engine_done),
           is_engine_done_(part.is_engine_done) {}
@@ -14,16 +14,16 @@ public:
     void write(Text& c, u32 n);
     // Writes what the branch or jump at n does before its delay slot runs. Returns its condition in C, or "" if it has none.
     std::string decide(Text& c, u32 n);
-    // C statements that stop before instruction n; if n is a delay slot, before its branch.
+    // Returns C statements that stop before instruction n. If n is a delay slot, they stop before its branch.
     std::string stop(u32 n) const;
 
-    // Whether the shadow of an earlier load may still save cycles.
+    // Returns true if the shadow of an earlier load may still save cycles.
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
-    // From instruction n on, the C variable `shadow` says whether fetching that instruction ended the shadow of the part's own
-    // load.
+    // Called if fetching instruction n may end the shadow of the part's own load. From there on, the C variable `shadow` says
+    // whether that has happened.
     void may_lose_shadow(u32 n) { lost_from_ = n; }
-    // If fetching a line may have ended the shadow that covers instruction n: the extra cycles that were charged in advance
-    // for n and the instructions after it.
+    // Returns the extra cycles that were charged in advance for instruction n and those after it, because fetching a line may
+    // have ended the shadow that covers them. Returns 0 if there were none.
     u32 paid_early(u32 n) const;
 
 private:
@@ -54,7 +54,7 @@ private:
     Reaches reaches_;
     Locals& locals_;
     u32 lost_from_ = ~0u;
-    // What is known by now.
+    // What is known at the current instruction.
     bool is_result_there_ = false; // the multiplier or divider has finished
     bool has_engine_;              // the geometry engine is switched on
     bool is_engine_done_;          // the engine has finished its last command

@@ -15,7 +15,7 @@ constexpr const char* IMPORTS[] = {PSX_OVERLAY_SLOTS(NOTHING, NAME, NOTHING)};
 
 std::string function(u32 address) { return format("code_%08X", address); }
 
-// An empty block begins with an instruction that only the interpreter runs.
+// Returns true if the dispatcher may enter the block. Empty blocks begin with an instruction that only the interpreter runs.
 bool can_be_entered(const Block& block) { return block.is_entry && block.count; }
 
 // tcc lacks these two built-in functions, and fails only when they are called.
@@ -27,7 +27,8 @@ static inline int psx_does_not_fit(i64 exact, i32* result) { return (*result = (
 
 )";
 
-// Defines the runtime's names as pointers that overlay_init fills in. The headers that declare them are included after this.
+// Returns code that defines the runtime's names as pointers, which overlay_init fills in. The headers that declare these names
+// must be included after it.
 std::string import_names() {
     std::string text = "#include \"runtime/include/overlay_library.h\"\n\n";
     text += SMALL_COMPILERS;

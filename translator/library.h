@@ -3,19 +3,19 @@
 
 #include "translator/tables.h"
 
-// The headers that their C is compiled with; ends with nulls. The build writes them.
+// The headers that a library's C code is compiled with. The build writes this list, which ends with null pointers.
 struct LibraryHeader {
     const char *path, *text;
 };
 extern const LibraryHeader LIBRARY_HEADERS[];
 
 struct LibrarySource {
-    std::string code;     // all of it, in C
-    std::string manifest; // runtime/overlay/manifest.h
+    std::string code;     // the whole library in C
+    std::string manifest; // see runtime/overlay/manifest.h
 };
 LibrarySource write_library(const Image& image, const std::vector<const Routine*>& routines);
 
-// A whole BIOS image, for runtime/overlay/bios_module.h. The last file has the tables.
+// Writes a library for a whole BIOS image (runtime/overlay/bios_module.h). The last file contains the tables.
 std::vector<SourceFile> write_bios_library(const Image& image, const std::vector<Routine>& routines);
 // Compiles that library and returns the exit code. Prints each step to standard output as it begins: "dump:", "emit:",
 // "compile:", "self-check:", and finally "PSX_BIOS_MODULE_PUBLISHED path".

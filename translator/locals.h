@@ -8,11 +8,11 @@
 
 class Locals {
 public:
-    // At the instruction being written: registers that may differ from the context's, and registers whose variables are valid
-    // on every path here.
+    // Registers that may differ from the context's at the instruction being written, and registers whose variables are valid on
+    // every path to it.
     Registers changed = 0, held = 0;
 
-    // A register's name in C, for reading it.
+    // Returns a register's name in C, for reading it.
     std::string read(u32 n);
     void write(Text& c, u32 n, const std::string& value);
     void wrote(Registers registers);
@@ -20,8 +20,8 @@ public:
     void write_back(Text& c, Registers registers);
     static void read_all(Text& c, Registers registers);
 
-    // C statements that stop before the instruction at `address`. `paid_early`: cycles to give back if the variable `shadow`
-    // says that the shadow there has ended.
+    // Returns C statements that stop before the instruction at `address`. `paid_early` is the number of cycles to give back if
+    // the variable `shadow` says that the shadow there has ended.
     std::string stop(const Moment& now, u32 address, u32 paid_early);
 
     // Declares the pointer through which a reach accesses memory (translator/reaches.h).

@@ -12,7 +12,7 @@ bool Loop::has_fetched(u32 address) const {
 
 namespace {
 
-// For each loop head, the last part that jumps back to it.
+// Returns the last part that jumps back to each loop head.
 std::map<u32, u32> find_jumps_back(const Parts& all) {
     std::map<u32, u32> lasts;
     for (auto& [address, part] : all.parts)
@@ -22,7 +22,7 @@ std::map<u32, u32> find_jumps_back(const Parts& all) {
     return lasts;
 }
 
-// Whether a pass can return to the head without running the part `left_out` (0: none).
+// Returns true if a pass can return to the head without running the part `left_out`. If `left_out` is 0, all parts may run.
 bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     std::set<u32> seen;
     std::vector<u32> open = {loop.head};
@@ -40,14 +40,14 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     return false;
 }
 
-// Whether a jump back makes a loop, and the loop fits in the cache. Compilers also move unlikely code behind the rest, from
-// where it jumps back.
+// Returns true if a jump back makes a loop, and the loop fits in the cache. Not every jump back makes one: compilers also move
+// unlikely code behind the rest, from where it jumps back.
 bool is_loop(const Parts& all, const Loop& loop) {
     return is_cached(loop.head) && all.find(loop.last)->end_address() - loop.head <= CACHE - LINE &&
            can_pass_without(all, loop, 0);
 }
 
-// Whether other code may run during a pass, and replace lines in the cache.
+// Returns true if other code may run during a pass, and replace lines in the cache.
 bool leads_out(const Parts& all, const Loop& loop) {
     for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
         const End end = at->second.end;

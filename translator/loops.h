@@ -5,13 +5,14 @@
 #include "translator/parts.h"
 
 struct Loop {
-    u32 head, last;           // addresses of its first and last part; all parts between belong to it
-    std::map<u32, u32> lines; // for each line that every pass runs, the first address there; empty if the loop has calls
+    u32 head, last; // addresses of its first and last part; all parts between belong to it
+    // For each cache line that every pass runs, the first address that is run there. Empty if the loop has calls.
+    std::map<u32, u32> lines;
 
     bool contains(u32 address) const { return address >= head && address <= last; }
-    // Whether the instruction is certain to be in the cache after a pass.
+    // Returns true if the instruction is certain to be in the cache after a pass.
     bool has_fetched(u32 address) const;
 };
 
-// Returns inner loops first.
+// Returns the loops of a routine, inner loops first.
 std::vector<Loop> find_loops(const Parts& all);

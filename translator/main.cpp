@@ -31,7 +31,7 @@ struct Options {
     std::string image, out, seeds;
     std::string captures, libraries, library, compiler;
     u32 jobs = 1, kernel = OWN_KERNEL;
-    u32 load_address = 0; // of an overlay
+    u32 load_address = 0; // only for overlays
     Naming naming;
 };
 
@@ -105,7 +105,8 @@ Image read_image(const Options& options) {
     return image;
 }
 
-// Libraries access the program's own data, so one made by another build would corrupt it.
+// Exits if the running program is another build. Libraries access the program's own data, so a library for another build would
+// corrupt it.
 void check_program() {
     const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
     if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH || env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
@@ -115,7 +116,7 @@ void check_program() {
                   PSX_OVERLAY_CODEGEN_HASH, wanted));
 }
 
-// Leaves a file untouched if it already has this text, so that it isn't compiled again.
+// Writes a source file. If the file already has this text, it stays untouched, so that it isn't compiled again.
 void write_source(const std::string& path, const std::string& text) {
     std::string old, error;
     if (read_text_file(path, old, 1ull << 30) == FileRead::ok && old == text) return;

@@ -70,15 +70,15 @@ u32 Parts::lost_by_fetch(const Part& part, u32 n) const {
     return shadow == ended ? lost : (u32)NOT_HERE;
 }
 
-// Waiting for the geometry engine casts a shadow as long as the wait. Returns whether that ends within the part, and never
-// saves more than the shadow of a load from RAM.
+// Waiting for the geometry engine casts a shadow as long as the wait. Returns true if that shadow ends within the part, and
+// never saves more cycles than the shadow of a load from RAM.
 bool Parts::absorbs_wait(const Part& part, u32 reg) const {
     enum : u8 { LONGER_THAN_ANY = 64 };
     Arrival longest = arrival(part, {(u8)reg, LONGER_THAN_ANY, true});
     return longest.left.is_none() && longest.saved == arrival(part, {(u8)reg, RAM_LATENCY, true}).saved;
 }
 
-// Adds a block, cut where its cycles can't be computed in one piece.
+// Adds a block, which is cut where its cycles can't be computed in one piece.
 void Parts::add(Block block, bool is_engine_done) {
     auto known = parts.find(block.start);
     if (known != parts.end()) {
@@ -103,7 +103,8 @@ void Parts::add(Block block, bool is_engine_done) {
         part.table.clear();
     };
 
-    std::vector<std::pair<u32, bool>> lines_in_shadow; // where they begin, and is_engine_done there
+    // Cache lines that begin in a load's shadow: the number of the first instruction, and is_engine_done there.
+    std::vector<std::pair<u32, bool>> lines_in_shadow;
     Moment now;
     part.moments.push_back(now);
     while (now.n < part.count) {
@@ -182,7 +183,7 @@ void Parts::follow_registers(u32 entry) {
     }
 }
 
-// The most cycles that a part can take: every line is fetched and every result waited for.
+// Returns the most cycles that a part can take: every line is fetched, and every result is waited for.
 static u32 longest_time(const Parts& all, const Part& part) {
     enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14, LONGEST_COMMAND = 43 };
     bool uses_engine = part.is_engine_done;
@@ -191,7 +192,8 @@ static u32 longest_time(const Parts& all, const Part& part) {
         Instruction i = all.at(part.start + 4 * n);
         if (is_special(i, FN_MULT) || is_special(i, FN_MULTU)) latency = LONGEST_MULTIPLICATION;
         if (reads_result(i)) time += latency, latency = 0;
-        if (n && (part.start + 4 * n) % LINE == 0) time += FILL + (u32)RAM_LATENCY; // and what a load's shadow would have saved
+        // A fetch also costs the cycles that a load's shadow would have saved.
+        if (n && (part.start + 4 * n) % LINE == 0) time += FILL + (u32)RAM_LATENCY;
         // A command waits for the previous one; the first may wait for one from an earlier part.
         if (uses_geometry_engine(i) && (!uses_engine || is_gte_command(i))) time += LONGEST_COMMAND;
         uses_engine |= uses_geometry_engine(i);
@@ -199,8 +201,8 @@ static u32 longest_time(const Parts& all, const Part& part) {
     return time;
 }
 
-// Decides which parts check the time. Every path that comes back to a part, or enters from outside, has to pass a check. All
-// other paths only go forward, so the longest one can be summed up from the end.
+// Decides which parts check the time. Every path that returns to a part, or enters from outside, has to pass a check. All other
+// paths only go forward, so the longest one can be summed up from the end.
 void Parts::find_time_checks(u32 entry) {
     enum : u32 { LONGEST_WAY = SHORTEST_STRETCH };
     parts.at(entry).checks_time = true;

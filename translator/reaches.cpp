@@ -4,7 +4,8 @@
 
 namespace {
 
-// Address bits that have to be clear; -1 for loads and stores that merge with old contents, which aren't grouped.
+// Returns the address bits that have to be clear, or -1 for instructions that aren't grouped, such as loads and stores that
+// merge with old contents.
 int alignment(Instruction i) {
     switch (i.opcode()) {
     case OP_LB:
@@ -26,8 +27,8 @@ i32 up_to(i32 offset, i32 from) { return from + (offset - from + 3) / 4 * 4; }
 
 } // namespace
 
-// Adds an access to the reach, if it fits. Keeps low and high a whole number of words apart, so that both are as well aligned
-// as the accesses between them.
+// Adds an access to the reach. Returns false if it doesn't fit. Keeps `low` and `high` a whole number of words apart, so that
+// both are as well aligned as the accesses between them.
 bool Reaches::join(Reach& reach, Instruction i) {
     enum : i32 { LONGEST = 1024, WATCHED_BLOCK = 1 << WATCH_SHIFT };
     i32 offset = (i32)i.signed_immediate();
@@ -52,7 +53,8 @@ bool Reaches::join(Reach& reach, Instruction i) {
 }
 
 Reaches::Reaches(const Parts& all, const Part& part) : member_(part.count, -1) {
-    enum : u32 { WORTHWHILE = 3 }; // accesses
+    // The fewest accesses for which a common check pays off.
+    enum : u32 { WORTHWHILE = 3 };
     int open[32];
     std::vector<u32> sizes;
     std::fill_n(open, 32, -1);

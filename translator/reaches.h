@@ -5,9 +5,9 @@
 #include "translator/parts.h"
 
 struct Reach {
-    u32 base;      // register
-    u32 first;     // instruction before which it is checked
-    i32 low, high; // offsets of its first and last word
+    u32 base;      // the base register
+    u32 first;     // number of the instruction before which the reach is checked
+    i32 low, high; // offsets of the first and last word
     u32 align;     // address bits that have to be clear
     bool has_stores = false;
     i32 store_low = 0, store_high = 0;
@@ -16,7 +16,7 @@ struct Reach {
 class Reaches {
 public:
     Reaches(const Parts& all, const Part& part);
-    // The reach of instruction n, or null if its access is checked alone.
+    // Returns the reach of instruction n, or null if its access is checked alone.
     const Reach* of(u32 n) const { return member_[n] < 0 ? nullptr : &reaches_[(u32)member_[n]]; }
 
 private:

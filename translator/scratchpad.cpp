@@ -11,15 +11,16 @@ enum : u32 { RESULTS = 0xC, ARGUMENTS = 0xF0 };
 
 bool is_near(u32 offset) { return offset + SCRATCHPAD_BYTES < 2 * SCRATCHPAD_BYTES; }
 
-// What points into the scratchpad, one bit each: registers, and words of the stack frame in which such pointers are saved.
+// The registers that point into the scratchpad, and the words of the stack frame in which such pointers are saved. Each has one
+// bit.
 struct Pointers {
     u32 registers = 0;
     u64 frame = 0;
-    // Registers that hold the negative of such a pointer. Compilers add that to another pointer to get the distance between the
+    // Registers that hold the negative of such a pointer. Compilers add it to another pointer to get the distance between the
     // two.
     u32 negated = 0;
 
-    // 1 if the register points into the scratchpad, -1 if it holds the negative of such a pointer, else 0.
+    // Returns 1 if the register points into the scratchpad, -1 if it holds the negative of such a pointer, otherwise 0.
     i32 factor(u32 reg) const { return (i32)(registers >> reg & 1) - (i32)(negated >> reg & 1); }
     void set_factor(u32 reg, i32 factor) {
         const u32 bit = 1u << reg & ~1u;
@@ -66,7 +67,8 @@ void pass(Pointers& pointers, Instruction i) {
     if (written == SP) pointers.frame = 0;
 }
 
-// The pointers that each function gets on every known path: by calls, and by jumps from other functions.
+// The pointers that each function receives on every known path, whether it is reached by a call or by a jump from another
+// function.
 using Handed = std::map<u32, Pointers>;
 
 void hand_over(Handed& handed, u32 function, Pointers pointers) {
@@ -76,7 +78,7 @@ void hand_over(Handed& handed, u32 function, Pointers pointers) {
 
 std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments, Handed& handed) {
     std::map<u32, const Block*> blocks;
-    std::map<u32, Pointers> pointers; // on every path into a block
+    std::map<u32, Pointers> pointers; // known on every path into a block
     for (const Block& block : routine.blocks) blocks[block.start] = &block;
     std::vector<u32> open = {routine.entry};
     auto argument = arguments.find(routine.entry);
@@ -87,8 +89,8 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
         Pointers now = pointers[block.start];
         for (u32 pc = block.start; pc < block.end_address(); pc += 4) pass(now, {image.word(pc)});
         block.for_each_successor([&](u32 next, bool called) {
-            // After a call, only the result registers lose their pointers: if code goes on using another register, the callee
-            // preserves it.
+            // After a call, only the result registers lose their pointers. If the code goes on using another register, the
+            // callee has preserved it.
             Pointers then = now;
             if (called) then.keep(~(u32)RESULTS);
             auto known = pointers.find(next);

@@ -1,5 +1,5 @@
-// Guesses which accesses go to the scratchpad, by tracing their addresses. Code is written for the guess, because a load from
-// the scratchpad takes fewer cycles than one from RAM. A wrong guess only costs speed.
+// Guesses which loads and stores access the scratchpad, by tracing their addresses. The code is written for the guess, because
+// a load from the scratchpad takes fewer cycles than one from RAM. A wrong guess only costs speed.
 #pragma once
 
 #include "translator/discover.h"

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Finds the registers' values after the part. Returns false if it does more than load constants and jump.
+// Finds the registers' values after the part. Returns false if the part does more than load constants and jump.
 bool load_constants(const Parts& all, const Part& part, std::map<u32, u32>& values) {
     const bool jumps = part.end == End::JUMP || part.end == End::JUMP_REG;
     for (u32 n = 0; n < part.count; n++) {

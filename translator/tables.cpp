@@ -9,9 +9,9 @@
 
 #include <algorithm>
 
-// no-gcse, no-tree-pre: guest registers take all of the host's, so a value computed in advance would have to be kept in memory.
-// wrapv: the compiler can sum up a loop's cycles in any order. The warnings are off because machine code computes values that
-// are never used, and compares registers with themselves.
+// no-gcse and no-tree-pre: guest registers occupy all of the host's registers, so a value computed in advance would have to be
+// kept in memory. wrapv: the compiler can sum up a loop's cycles in any order. The warnings are off because machine code
+// computes values that are never used, and compares registers with themselves.
 const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
                            "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
                            "#pragma GCC target(\"general-regs-only\")\n"

@@ -1,4 +1,4 @@
-// The C sources as a whole: functions in numbered files, and the tables that lead the dispatcher to them.
+// Writes all C sources of an image: its functions in numbered files, and the tables by which the dispatcher finds them.
 #pragma once
 
 #include "runtime/include/dispatch_tables.h"
@@ -9,15 +9,16 @@ struct SourceFile {
 };
 
 struct Naming {
-    std::string name;        // of the image: the prefix of file and function names
-    u32 files = 1;           // number of files that functions are spread over, by their addresses
-    bool in_library = false; // for a BIOS: the program that loads the library has the dispatcher
+    std::string name; // name of the image, and prefix of file and function names
+    u32 files = 1;    // number of files that functions are spread over, by their addresses
+    // Set for a BIOS that becomes a library. The program that loads the library has the dispatcher.
+    bool in_library = false;
 };
 
-// What every source begins with.
+// The lines at the beginning of every source.
 extern const char SOURCE_HEAD[];
 
-// The guest code that a function was made from, and a CRC-32 over such ranges in the image.
+// Returns the guest code that a function was made from. hash_of() returns the CRC-32 of such ranges in the image.
 std::vector<PsxCodeRange> ranges_of(const Routine& routine);
 u32 hash_of(const Image& image, const PsxCodeRange* ranges, u32 count);
 

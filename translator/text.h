@@ -1,4 +1,4 @@
-// Puts together C text.
+// Builds C code as text.
 #pragma once
 
 #include "common/types.h"
@@ -16,7 +16,7 @@ __attribute__((format(printf, 1, 2))) inline std::string format(const char* form
     return buffer;
 }
 
-// Lines of a function's body.
+// Collects the lines of a function's body, and indents them.
 class Text {
 public:
     void line(const std::string& line) { text.append(4 * (1 + depth), ' ').append(line).append("\n"); }

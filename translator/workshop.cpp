@@ -37,7 +37,7 @@ bool Workshop::make(const std::string& name, const std::vector<SourceFile>& sour
     return compile(name, sources, jobs, error) && publish(name, manifest, error);
 }
 
-// Deletes the folders of tools that were killed.
+// Deletes the work folders of processes that were killed.
 void Workshop::clean_up_after_others() {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {
@@ -68,7 +68,7 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
     share_work(sources.size(), jobs, [&](size_t i) {
         const std::string source = work_ + "/" + sources[i].name, object = source + ".o";
         std::string fault;
-        // -fcommon: each source of a library defines the pointers to the runtime's functions.
+        // -fcommon is needed because each source of a library defines the pointers to the runtime's functions.
         const bool is_made =
             write_file_fast(source, sources[i].text.data(), sources[i].text.size(), &fault) &&
             run_compiler({"-c", "-O2", "-w", "-fPIC", "-fvisibility=hidden", "-fcommon", "-I", work_, source, "-o", object},
@@ -81,7 +81,7 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
     return went_well && run_compiler(link, error);
 }
 
-// The manifest comes first, so that a library is complete as soon as it exists.
+// Moves a compiled library to its folder. The manifest is written first, so that a library is complete as soon as it exists.
 bool Workshop::publish(const std::string& name, std::string manifest, std::string& error) {
     enum : u32 { LARGEST = 256 << 20 };
     const std::string made = work_ + "/" + name + ".so";

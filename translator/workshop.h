@@ -5,11 +5,11 @@
 
 class Workshop {
 public:
-    // The folder that the libraries go to, and the compiler; empty: whichever the machine has.
+    // Libraries go to `folder`. If `compiler` is empty, uses whichever compiler the machine has.
     explicit Workshop(const std::string& folder, const std::string& compiler = "");
     ~Workshop();
-    // Writes NAME.so to the folder, and NAME.ranges: the manifest, with a line for the library's size and checksum. Can be
-    // called from any thread.
+    // Compiles the sources, and writes NAME.so and NAME.ranges to the folder. The latter has the manifest, and a line for the
+    // library's size and checksum. Can be called from any thread.
     bool make(const std::string& name, const std::vector<SourceFile>& sources, const std::string& manifest, u32 jobs,
               std::string& error);
 

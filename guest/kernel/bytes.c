@@ -1,4 +1,5 @@
-/* The routines for memory and text that programs call all the time. Null pointers and absurd lengths do nothing. */
+/* The routines for memory and text that programs call most often. They do nothing if a pointer
+ * is null or a length is absurd. */
 #include "guest/kernel/kernel.h"
 
 enum { LONGEST = 0x7FFFFFFF };
@@ -76,7 +77,7 @@ u32 text_length(const char* text) {
     return end - text;
 }
 
-/* Bytes compare as signed characters. */
+/* Compares characters as signed bytes. */
 int text_compare_within(const char* a, const char* b, u32 count) {
     if (!a || !b) return a == b ? 0 : a ? 1 : -1;
     for (; count; count--, a++, b++) {
@@ -102,6 +103,6 @@ char* text_append(char* to, const char* from) {
     return to;
 }
 
-/* The compiler calls these by their common names to move structures. */
+/* The compiler calls these functions by their usual names to copy structures. */
 void* memcpy(void* to, const void* from, size_t count) __attribute__((alias("copy_bytes")));
 void* memset(void* to, int value, size_t count) __attribute__((alias("fill_bytes")));

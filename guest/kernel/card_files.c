@@ -1,11 +1,11 @@
 /* Files on memory cards: device "bu".
  *
- * A card has 16 blocks of 64 sectors. Block 0 holds the directory, one sector for each of the 15 others; a file is a chain of
- * blocks. Anything longer than a sector is a job, which the card interrupt continues sector by sector. Calls that wait for the
- * card wait for the end of their job.
+ * A card has 16 blocks of 64 sectors. Block 0 holds the directory, with one sector for each of the 15 other blocks. A file is a
+ * chain of blocks. Any access to more than one sector is a job, which the card interrupt continues sector by sector. Calls that
+ * wait for the card wait for the end of their job.
  *
- * The directory is kept in memory. A newly inserted card reports that at every access until something is written to it. The
- * kernel then reads the new card's directory, and restarts the call. */
+ * The directory is kept in memory. A newly inserted card reports at every access that it is new, until something is written to
+ * it. The kernel then reads the new card's directory and restarts the call. */
 #include "guest/kernel/cards.h"
 
 enum { BLOCKS = 15, BLOCK_BYTES = 0x2000, BLOCK_SECTORS = 64, NAME_SIZE = 21, NO_BLOCK = -1 };
@@ -14,7 +14,7 @@ enum {
     FIRST = 0x51,
     MIDDLE = 0x52,
     LAST = 0x53,
-    DELETED = 0x50 /* added to a used block's state */
+    DELETED = 0x50 /* added to the state of a used block */
 };
 enum { FORGET_NEW = BLOCKS + 1 }; /* a write that makes the card forget that it is new */
 enum { BROKEN_LIST = 16, BROKEN_LIST_END = 36, SPARE = 63 };
@@ -22,8 +22,8 @@ enum { MODE_CREATE = 1 << 9, MODE_BACKGROUND = 1 << 15 };
 
 typedef struct Block {
     u8 state;
-    i8 next;  /* block of the same file, from 0 */
-    u32 size; /* of the whole file, in its first block */
+    i8 next;  /* next block of the same file, from 0 */
+    u32 size; /* size of the whole file, only in its first block */
     char name[NAME_SIZE];
 } Block;
 
@@ -32,19 +32,23 @@ typedef enum JobKind { IDLE, LOOK, LOAD_DIRECTORY, FORMAT, WRITE_ENTRY, READ_FIL
 typedef struct Job {
     volatile JobKind kind;
     u32 port;
-    int step; /* by kind: the directory sector, the entry, or the sectors that are left to transfer */
+    /* Depends on the kind of job: the sector of the directory, the entry, or the number of
+     * sectors that are left to transfer. */
+    int step;
     File* file;
-    u8* buffer; /* of the caller */
+    u8* buffer; /* the caller's buffer */
     int background;
-    int accepts_new; /* a new card doesn't end the job */
+    int accepts_new; /* set if a new card doesn't end the job */
     volatile u32 result;
 } Job;
 
 typedef struct Card {
-    int known;              /* `blocks` is the card's directory */
-    int usable;             /* the directory could be read */
-    int directories;        /* counts the directories read; open files remember the count, to notice a new one */
-    volatile int exchanged; /* the last job ended because the card was exchanged */
+    int known;  /* set if `blocks` holds the card's directory */
+    int usable; /* set if the directory could be read */
+    /* Number of directories that were read so far. Open files remember it, to notice a new directory. */
+    int directories;
+    /* Set if the last job ended because the card was exchanged. */
+    volatile int exchanged;
     Block blocks[BLOCKS];
     Job job;
     u8 sector[CARD_SECTOR_BYTES];
@@ -114,7 +118,7 @@ static void job_end(Job* job, u32 result) {
     deliver_event(CLASS_CARD_FILE, result);
 }
 
-/* The card's sector at a file's position; -1 past its end. */
+/* Returns the card's sector for the file's position, or -1 past the end of the file. */
 static int sector_at(const Card* card, const File* file) {
     int block = file->sector;
     u32 position = file->position;
@@ -160,7 +164,8 @@ static void job_advance(Card* card) {
     Job* job = &card->job;
     switch (job->kind) {
     case LOAD_DIRECTORY:
-        if (job->step == FORGET_NEW) { /* if the card reports itself as new after this, it was exchanged */
+        /* If the card reports itself as new after this write, it was exchanged. */
+        if (job->step == FORGET_NEW) {
             job->accepts_new = job->step = 0;
             return;
         }
@@ -252,13 +257,14 @@ int card_format(File* file) {
                : (file_fail(file, ERROR_IO), 0);
 }
 
-/* Returns whether the card was exchanged. In the middle of a sector, that looks like an error, so this asks the card again. */
+/* Returns whether the card was exchanged. If that happens in the middle of a sector, it looks like an
+ * error, so the card is asked again. */
 static int look_again(Card* card, u32 port) {
     if (card->job.result == SPEC_ERROR) job_run(card, (Job){.kind = LOOK, .port = port});
     return card->exchanged;
 }
 
-/* The card with its directory, which is read if necessary; 0 if that fails. */
+/* Returns the file's card, and reads its directory if necessary. Returns 0 if that fails. */
 static Card* known_card(File* file) {
     Card* card = card_of(file->port);
     if ((file->port & ~0x13u) != 0) return file_fail(file, ERROR_PORT), (Card*)0;
@@ -273,8 +279,8 @@ static Card* known_card(File* file) {
     return card->usable ? card : (file_fail(file, ERROR_IO), (Card*)0);
 }
 
-/* Like known_card, for calls on names, which only use the directory in memory: also checks that the card is still the same
- * one. */
+/* Like known_card, but also checks that the card is still the same one. Calls on names need this, because they
+ * only use the directory in memory. */
 static Card* open_card(File* file) {
     int directories = card_of(file->port)->directories;
     Card* card = known_card(file);
@@ -283,7 +289,7 @@ static Card* open_card(File* file) {
     return known_card(file);
 }
 
-/* Whether a call has to restart because it failed on an exchanged card. */
+/* Returns whether a call has to restart because it failed on an exchanged card. */
 static int starts_anew(File* file) {
     Card* card = card_of(file->port);
     if (!card->usable || file->error != ERROR_IO || !look_again(card, file->port)) return 0;
@@ -292,7 +298,7 @@ static int starts_anew(File* file) {
     return 1;
 }
 
-/* First block of the first file that matches, searching from a block on. */
+/* Returns the first block of the first file that matches the pattern, starting at block `from`, or NO_BLOCK. */
 static int find_file(const Card* card, const char* pattern, int from, u8 state) {
     for (; from < BLOCKS; from++)
         if (card->blocks[from].state == state && name_matches(pattern, card->blocks[from].name)) return from;
@@ -312,7 +318,7 @@ static int create_file(Card* card, File* file, const char* name, int count) {
         if ((card->blocks[i].state & 0xF0) == FREE) chain[found++] = i;
     if (found < count) return file_fail(file, ERROR_CARD_FULL);
 
-    /* Goes backwards, so that a file is complete once its first entry exists. */
+    /* Starts with the last block, so that the file is complete once its first entry exists. */
     for (int i = count - 1; i >= 0; i--) {
         Block* block = &card->blocks[chain[i]];
         *block = (Block){.state = i == 0           ? FIRST
@@ -352,7 +358,8 @@ int card_file_open(File* file, const char* name, u32 mode) {
     return result;
 }
 
-/* Finds an open file again if another card was inserted: the file may be in another place. Returns 0 if it is missing. */
+/* Finds an open file again if another card was inserted, because the file may be in another place there.
+ * Returns 0 if the file is missing. */
 static int find_again(Card* card, File* file) {
     if (s_opened[file->index].directory == card->directories) return 1;
     int block = find_file(card, s_opened[file->index].name, 0, FIRST);
@@ -416,7 +423,7 @@ DirectoryEntry* card_file_first(File* file, const char* pattern, DirectoryEntry*
     return card_file_next(file, entry);
 }
 
-/* Erases or undeletes a file: changes the state of every block in its chain. */
+/* Erases or restores a file by changing the state of every block in its chain. */
 static int change_state_once(File* file, const char* name, u8 from, int change) {
     Card* card = open_card(file);
     if (!card) return 0;
@@ -424,7 +431,7 @@ static int change_state_once(File* file, const char* name, u8 from, int change) 
     if (block == NO_BLOCK) return file_fail(file, ERROR_NOT_FOUND), 0;
     int left = BLOCKS;
     for (int i = block; i != NO_BLOCK && left; i = card->blocks[i].next, left--) {
-        /* A block that another file has taken since can't be restored. */
+        /* If another file has taken one of the blocks since, the file can't be restored. */
         if ((card->blocks[i].state & 0xF0) != (from & 0xF0)) return file_fail(file, ERROR_NOT_FOUND), 0;
     }
     left = BLOCKS;

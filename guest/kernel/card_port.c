@@ -1,4 +1,4 @@
-/* Memory cards: exchanges one 128-byte sector, byte by byte. The card acknowledges a byte with an interrupt, whose
+/* Exchanges one 128-byte sector with a memory card, byte by byte. The card acknowledges each byte with an interrupt, whose
  * handler sends the next one. An exchange starts at a VBLANK, after the pads, and has to end before the next VBLANK. */
 #include "guest/kernel/serial.h"
 
@@ -15,7 +15,7 @@ int card_exchanging; /* tested at every exception */
 static CardRequest s_requests[2];
 static u8 s_slot_status[2];
 static CardRequest* s_current;
-static int s_position; /* of the byte whose answer is awaited */
+static int s_position; /* position of the byte whose answer is awaited */
 static u8 s_checksum;
 static u8 s_next_slot;
 static u8 s_last_port;
@@ -48,7 +48,7 @@ static void finish(u32 spec) {
     if (request->done) request->done(spec, request->port);
 }
 
-/* Looks at the answer to the byte at the current position. Returns the event spec if that ends the exchange, else 0. */
+/* Evaluates the answer to the byte at the current position. Returns the event spec if this ends the exchange, else 0. */
 static u32 take_answer(CardRequest* request, int answer) {
     int position = s_position;
     if (position == AT_FLAG) {
@@ -69,7 +69,7 @@ static u32 take_answer(CardRequest* request, int answer) {
     return answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
 }
 
-/* Handles one acknowledge from the card. The last byte gets none, so this waits for its answer. */
+/* Called when the card has acknowledged a byte. The last byte isn't acknowledged, so this waits for its answer. */
 static void next_byte(void) {
     CardRequest* request = s_current;
     int last = request->command == 'W' ? WRITE_END : READ_END;
@@ -87,13 +87,14 @@ static void next_byte(void) {
     finish(ended);
 }
 
-/* Called at the very start of the exception handler: during an exchange, most exceptions are the card asking for a byte. */
+/* Called at the very start of the exception handler, because most exceptions during an exchange are the
+ * card asking for the next byte. */
 void card_early_interrupt(void) {
     next_byte();
     if (!(I_STAT & I_MASK)) return_from_exception();
 }
 
-/* Does the same from the handler chain, in case software has removed the early call. */
+/* Handles the card's interrupt in the handler chain, in case software has removed the early call. */
 static int check_card(void) {
     if (card_exchanging && interrupt_pending(IRQ_PAD)) next_byte();
     return 0;
@@ -110,7 +111,8 @@ static void begin(CardRequest* request) {
     PAD_DATA = byte_to_send(request, 0);
 }
 
-/* Ends an exchange that is still running, because the card has stopped answering, and begins the next. The slots take turns. */
+/* Called at every VBLANK. An exchange that is still running is ended, because the card has stopped answering. Then the next one
+ * begins. The two slots take turns. */
 void card_vblank(void) {
     if (s_current) finish(s_position ? SPEC_ERROR : SPEC_TIMEOUT);
     for (int i = 0; i < 2; i++) {

@@ -1,4 +1,4 @@
-/* Card calls below the file level: single sectors and the card's state. */
+/* Calls on memory cards that don't need the file layer: they access single sectors and the card's state. */
 #include "guest/kernel/cards.h"
 
 static int s_polls_pads;
@@ -42,7 +42,7 @@ static int request(int command, u32 port, u32 sector, void* buffer, int accept_n
 int card_read(u32 port, u32 sector, u8* to) { return to ? request('R', port, sector, to, 0, tell_sector) : 0; }
 int card_write(u32 port, u32 sector, u8* from) { return from ? request('W', port, sector, from, 0, tell_sector) : 0; }
 
-/* Writes to a spare sector: any write makes the card forget that it is new. */
+/* Writes to a spare sector, because any write makes the card forget that it is new. */
 int card_write_test(u32 port) {
     enum { SPARE_SECTOR = 0x3F };
     static u8 s_nothing[CARD_SECTOR_BYTES];
@@ -61,7 +61,7 @@ int card_wait(int slot) {
     return status;
 }
 
-/* Calls that only deliver an event. */
+/* These calls only deliver an event. */
 void card_done(void) { deliver_event(CLASS_CARD_FILE, SPEC_DONE); }
 void card_write_failed(void) { deliver_event(CLASS_CARD_FILE, SPEC_ERROR); }
 void card_busy(void) { deliver_event(CLASS_CARD_FILE, SPEC_TIMEOUT); }

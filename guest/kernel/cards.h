@@ -1,4 +1,4 @@
-/* Memory cards, above the level of single sectors. */
+/* The file layer of memory cards, which is built on accesses to single sectors. */
 #ifndef KERNEL_CARDS_H
 #define KERNEL_CARDS_H
 

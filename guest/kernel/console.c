@@ -1,7 +1,7 @@
 /* Console text: printf, and the console device behind file handles 0 and 1.
  *
- * There is no console hardware. The host gets the characters at call B0:3D, so the built-in device sends everything there, and
- * the call does nothing more. If a program adds a console device of its own, the call passes the characters on to it. */
+ * There is no console hardware. The built-in device sends all characters to call B0:3D, where the host picks them up, and the
+ * call itself does nothing. If a program adds a console device of its own, the call passes the characters on to it. */
 #include "guest/kernel/kernel.h"
 
 #include <stdarg.h>
@@ -11,7 +11,7 @@
 typedef struct Format {
     int left, plus, space, alternate, zero;
     int width;
-    int precision; /* -1: none given */
+    int precision; /* -1 if not given */
 } Format;
 
 static int put_text(const char* text, int length) {
@@ -24,7 +24,7 @@ static int put_padding(char c, int count) {
     return count > 0 ? count : 0;
 }
 
-/* Sign or prefix first, then zeros up to the precision, then the digits, all in the field. */
+/* Writes a number into its field: first the sign or prefix, then zeros up to the precision, then the digits. */
 static int put_field(const Format* format, const char* prefix, const char* text, int length, int zeros) {
     int prefix_length = text_length(prefix);
     int total = prefix_length + length + (zeros > 0 ? zeros : 0);
@@ -200,7 +200,7 @@ static int add_console(u32 flags) {
 int add_real_console(void) { return add_console(DEVICE_CHARACTER | DEVICE_CONSOLE); }
 int add_dummy_console(void) { return add_console(DEVICE_CHARACTER); }
 
-/* Opens handles 0 and 1 again, on the console device that exists now. */
+/* Opens handles 0 and 1 again, on the current console device. */
 int reopen_console(void) {
     for (int i = 0; i < 2; i++) tables.files[i].mode = 0;
     file_open("tty00:", 1);
@@ -224,7 +224,7 @@ static void send(File* file, char c) {
     file->device->in_out(file, WRITE);
 }
 
-/* Call B0:3D. */
+/* Call B0:3D. Passes the character on if a program has added a console device of its own. */
 void console_character(int c) {
     static u32 s_column;
     File* out = &tables.files[1];
@@ -249,7 +249,7 @@ int console_read_character(void) {
     return in->device->in_out(in, READ) == 1 ? c & 0x7F : -1;
 }
 
-/* One line with echo; backspace takes a character back. */
+/* Reads one line with echo. Backspace removes the last character. */
 char* console_read_line(char* to) {
     enum { LONGEST = 127 };
     int length = 0;
@@ -266,7 +266,7 @@ char* console_read_line(char* to) {
     return to;
 }
 
-/* The line buffer of a console that collects what is typed. Nothing is ever typed here. */
+/* These functions belong to a console that collects typed characters in a buffer. Nothing is ever typed here. */
 void console_input(void) {}
 void console_scan(void) {}
 int console_buffer_get(void) { return -1; }

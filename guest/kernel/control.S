@@ -1,4 +1,4 @@
-/* Programs: how one is started, how it ends, and what must be done in machine code around them. Runs from ROM. */
+/* Starts and ends programs, and does what has to be done in machine code around them. Runs from ROM. */
 #include "asm.h"
 
     .set noreorder

@@ -1,4 +1,4 @@
-/* The kernel's device drivers as start-up and the call tables see them. */
+/* The functions of the kernel's device drivers that start-up and the call tables use. */
 #ifndef KERNEL_DEVICES_H
 #define KERNEL_DEVICES_H
 
@@ -20,7 +20,8 @@ int reopen_console(void);
 /* Library routines that the kernel uses itself. */
 u32 text_to_unsigned(const char* text, const char** end, u32 base);
 const char* text_find(const char* text, char c);
-char* text_copy_within(char* to, const char* from, int count); /* padded with zeros, but not terminated if the text fills it */
+/* Pads the copy with zeros. If the text fills `to`, the copy isn't terminated. */
+char* text_copy_within(char* to, const char* from, int count);
 int compare_bytes(const u8* a, const u8* b, u32 count);
 int last_error_get(void);
 

@@ -13,7 +13,7 @@ enum {
 enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3, DATA_END = 4, FAILED = 5 };
 enum { MODE_DOUBLE_SPEED = 0x80, MODE_WHOLE_SECTOR = 0x20, MODE_SUBHEADER = 0x10 };
 enum { DMA_CHANNEL = 3 };
-/* A status comes within a millisecond or two, a seek may take seconds. */
+/* The drive answers with its status within a millisecond or two, but a seek may take seconds. */
 enum { STATUS_PATIENCE = 10 * MILLISECOND, PATIENCE = 4000 * MILLISECOND };
 
 /* Event specs of class F0000003. */
@@ -26,13 +26,16 @@ typedef struct Step {
 } Step;
 
 static Step s_steps[4];
-static volatile int s_step_count; /* 0: the drive is idle as far as the kernel knows */
+static volatile int s_step_count; /* 0 if the kernel isn't using the drive */
 static volatile int s_step;
-static volatile int s_data_here; /* the caller's data is complete; at most the head is still coming to rest */
+/* Set once the caller's data is complete. After that, at most the head is still coming to rest. */
+static volatile int s_data_here;
 static volatile int s_failed;
-static int s_delivers_events; /* the current command comes from a call that doesn't wait */
+/* Set if the current command comes from a call that doesn't wait. */
+static int s_delivers_events;
 static int s_handlers_installed;
-static int s_unmasked; /* the interrupt was off before, and has to be turned off again */
+/* Set if the interrupt was off before, and has to be turned off again. */
+static int s_unmasked;
 
 static u8* s_to;
 static u32 s_sectors_left, s_sector_words;
@@ -72,7 +75,7 @@ static void run_next_step(void) {
 
 static void take_sector(void) {
     DISC_BANK = 0;
-    DISC_REG3 = 0x80; /* want data */
+    DISC_REG3 = 0x80; /* request the data */
     DMA_ENABLE |= 8u << DMA_CHANNEL * 4;
     DMA_ADDRESS(DMA_CHANNEL) = (u32)s_to & 0xFFFFFF;
     DMA_BLOCKS(DMA_CHANNEL) = 1 << 16 | s_sector_words;
@@ -84,7 +87,7 @@ static void take_sector(void) {
     s_to += s_sector_words * 4;
 }
 
-/* Handles one answer, if there is one. Call with interrupts off. */
+/* Handles one answer of the drive, if there is one. Interrupts must be off. */
 static void serve(void) {
     DISC_BANK = 1;
     int kind = DISC_REG3 & 7;
@@ -123,7 +126,7 @@ static void serve(void) {
 /* Discards what the drive reported on its own, such as an open lid, so that it isn't taken for an answer to the next
  * command. */
 static void forget_what_waits(void) {
-    enum { MOST = 4 }; /* one may have been queued behind another */
+    enum { MOST = 4 }; /* one answer may have been queued behind another */
     DISC_BANK = 1;
     for (int i = 0; DISC_REG3 & 7 && i < MOST; i++) DISC_REG3 = 0x1F;
     interrupt_acknowledge(IRQ_DISC);
@@ -146,7 +149,8 @@ static void begin(const Step* steps, int count, int delivers_events) {
     interrupts_restore(sr);
 }
 
-/* Waits for a flag. Polls the drive if interrupts are off, or the kernel's handlers aren't installed. */
+/* Waits until the flag is set (`value` 1) or clear (`value` 0). Returns 0 after a timeout. Polls the drive if interrupts are
+ * off, or if the kernel's handlers aren't installed. */
 static int wait_for(volatile int* flag, int value, int ticks) {
     enum { INTERRUPTS_ON = 0x401 };
     for (Patience patience = {ticks}; is_patient(&patience);) {
@@ -170,7 +174,8 @@ static int run(const Step* steps, int count, int patience) {
     return wait_for(&s_data_here, 1, patience) && !s_failed;
 }
 
-/* New commands may interrupt the head while it is coming to rest, but nothing else. */
+/* Returns whether the drive can take a new command. It may interrupt the head while that is
+ * coming to rest, but nothing else. */
 static int is_free(void) { return !s_step_count || s_data_here; }
 
 static u8 to_bcd(u32 value) { return value / 10 << 4 | value % 10; }
@@ -261,13 +266,13 @@ void disc_last_error(u32* status, u32* code) {
 
 /* ---- Interrupts ---- */
 
-/* Handles the interrupts of the kernel's own commands. All others are left to the program. */
+/* Handles the drive's interrupt if it belongs to one of the kernel's own commands. All others are left to the program. */
 int disc_check_interrupt(void) {
     if (s_step_count && interrupt_pending(IRQ_DISC)) serve();
     return 0;
 }
 
-/* The kernel waits for each transfer, so no DMA interrupt is ever for it. */
+/* The kernel waits for each transfer, so a DMA interrupt never belongs to it. */
 int disc_check_dma(void) { return 0; }
 void disc_act_interrupt(int found) { (void)found; }
 void disc_act_dma(int found) { (void)found; }

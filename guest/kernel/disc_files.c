@@ -9,13 +9,13 @@ typedef struct Place {
 } Place;
 
 static Place s_root, s_current;
-static u32 s_buffered; /* which sector the buffer holds, 0: none */
+static u32 s_buffered; /* sector that the buffer holds, or 0 */
 static u8 s_buffer[DISC_SECTOR];
 
 static int check_disc(void);
 static int is_disc_of(const Place* root) { return s_root.sector == root->sector && s_root.size == root->size; }
 
-/* If the disc was taken out in the meantime, waits a few seconds for it to come back, and reads again. */
+/* Reads sectors. If the disc was taken out in the meantime, waits a few seconds for it to come back, and tries again. */
 static int read_sectors(u32 sector, u32 count, void* to) {
     Place root = s_root;
     u32 status;
@@ -54,7 +54,8 @@ int disc_start(void) {
     return found;
 }
 
-/* The record at an offset into a directory, or the next one if that sector has no more. 0 at the end. */
+/* Returns the directory's record at the offset, or the next one if that sector has no more. Returns
+ * 0 at the end of the directory. */
 static const u8* record_at(const Place* directory, u32* offset) {
     while (*offset < directory->size) {
         u32 within = *offset % DISC_SECTOR;
@@ -68,14 +69,14 @@ static const u8* record_at(const Place* directory, u32* offset) {
     return 0;
 }
 
-/* Copies the record's name in upper case, with its version (";1") only on request. */
+/* Copies the record's name in upper case. Its version (";1") is only copied if `with_version` is set. */
 static void name_of(const u8* record, char* name, int with_version) {
     int length = record[32] < LONGEST_NAME ? record[32] : LONGEST_NAME;
     for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++) *name++ = to_upper(record[33 + i]);
     *name = 0;
 }
 
-/* Next matching entry from an offset on. Moves the offset past it. */
+/* Returns the next entry that matches the pattern, or 0. Starts at the offset, and moves it past the entry. */
 static const u8* next_match(const Place* directory, const char* pattern, u32* offset, char* name) {
     const u8* record;
     int with_version = text_find(pattern, ';') != 0;
@@ -110,7 +111,7 @@ static int check_disc(void) {
     return 1;
 }
 
-/* Follows the path to its last part, which is left in `last`. */
+/* Finds the directory that the path leads to, and copies the last part of the path to `last`. */
 static int find_directory(const char* path, Place* directory, char* last) {
     if (!check_disc()) return 0;
     *directory = s_current;
@@ -142,7 +143,7 @@ static int find(const char* path, Place* place) {
     return 1;
 }
 
-/* First sector of a file named with or without its device; -1 if there is none. */
+/* Returns the first sector of a file, or -1 if there is none. The name may begin with the device. */
 int disc_find(const char* name) {
     const char* colon = text_find(name, ':');
     Place place;

@@ -1,4 +1,4 @@
-/* Events: how interrupts and devices notify programs, by a mark or a callback. */
+/* Events notify programs of interrupts and of what devices have done, by a mark or a callback. */
 #include "guest/kernel/kernel.h"
 
 enum { EVENT_HANDLE = 0xF1000000 };
@@ -96,7 +96,8 @@ int find_free_thread(void) {
     return -1;
 }
 
-/* Leaves the block's SR as it is: a program that wants interrupts in its thread enables them there itself. */
+/* Creates a thread, but leaves SR in its block as it is: a program that wants interrupts in its
+ * thread enables them there itself. */
 int open_thread(u32 pc, u32 sp, u32 gp) {
     int index = find_free_thread();
     if (index < 0) return -1;

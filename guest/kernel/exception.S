@@ -92,7 +92,7 @@ FUNCTION(save_the_rest)
     addiu sp, sp, %lo(exception_stack_top)
 END(save_the_rest)
 
-/* Leaves the handler: everything but k0 comes from the running thread's block, which may have changed. */
+/* Leaves the handler. Everything but k0 is loaded from the block of the running thread, which may be another one now. */
 FUNCTION(return_from_exception)
     lw    k0, PROCESS_POINTER(zero)
     nop
@@ -145,7 +145,7 @@ END(return_from_exception)
 
     .text
 
-/* The normal end of a handler: through the exit buffer, as if its setjmp returned 1. */
+/* Ends a handler in the normal way: through the exit buffer, as if its setjmp returned 1. */
 FUNCTION(leave_exception)
     lui   a0, %hi(exit_buffer)
     lw    a0, %lo(exit_buffer)(a0)

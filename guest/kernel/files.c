@@ -46,7 +46,8 @@ static int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
-/* Reads `name` as a device's name, a hexadecimal port and a colon. Returns the device name's length, 0 if it doesn't match. */
+/* Checks whether `name` begins with the device's name, a hexadecimal port and a colon. Returns the length of the
+ * device's name, or 0 if it doesn't. */
 static int device_prefix(const Device* device, const char* name, u32* port, const char** path) {
     int length = 0;
     while (device->name[length] && device->name[length] == name[length]) length++;
@@ -166,7 +167,7 @@ int file_error(int handle) { return handle >= 0 && handle < FILE_COUNT ? (int)ta
 
 /* ---- Directories ---- */
 
-/* Calls on names need a file record only for the length of the call; a search keeps its own for nextfile. */
+/* Calls on names need a file record only until they return. A search keeps its own record for nextfile. */
 #define CALL_DEVICE(name, function, failure, ...)                                                                              \
     File file = {0};                                                                                                           \
     const char* path;                                                                                                          \

@@ -1,7 +1,7 @@
-/* Two heaps of one kind: the kernel's own at 0xE000 and the program's, wherever InitHeap put it.
+/* Two heaps of the same kind: the kernel's own at 0xE000, and the program's, which is wherever InitHeap put it.
  *
- * A heap is a row of blocks, each behind a word that holds its size with bit 0 set while it is in use. Free
- * neighbors are joined when the search for space passes over them. */
+ * A heap is a row of blocks. The word in front of each block holds the block's size, and bit 0 is set while the block is in
+ * use. Free neighbors are joined when the search for space passes over them. */
 #include "guest/kernel/kernel.h"
 
 typedef struct Heap {
@@ -34,7 +34,7 @@ static void* allocate(Heap* heap, u32 size) {
             if (!*next) break;
             *block += *next;
         }
-        if (*block < HEADER) return 0; /* overwritten */
+        if (*block < HEADER) return 0; /* the size was overwritten */
         if (*block < needed) continue;
         if (*block > needed) *(u32*)((u8*)block + needed) = *block - needed;
         *block = needed | USED;

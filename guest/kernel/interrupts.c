@@ -1,4 +1,4 @@
-/* Runs the handler chains, and has the kernel's own elements for system calls, timers and the rest.
+/* Runs the handler chains, and defines the kernel's own elements for system calls, timers and the rest.
  *
  * Every element reads the interrupt registers again, because an earlier one may have handled the interrupt. */
 #include "guest/kernel/kernel.h"
@@ -135,7 +135,7 @@ int install_timer_handlers(int chain) {
     static ChainElement elements[4];
     static int (*const checks[4])(void) = {check_timer0, check_timer1, check_timer2, check_vblank};
     static void (*const acts[4])(int) = {act_timer0, act_timer1, act_timer2, act_vblank};
-    for (u32 i = 0; i < 4; i++) { /* added at the front: VBLANK comes first */
+    for (u32 i = 0; i < 4; i++) { /* each one is added at the front, so VBLANK comes first */
         s_clear_on_timer[i] = 1;
         elements[i].check = checks[i];
         elements[i].act = acts[i];

@@ -1,8 +1,8 @@
-/* Shared by the kernel's files: the blocks in low memory that software reads, and which code runs where.
+/* Declarations that the kernel's files share, and the blocks in low memory that software reads.
  *
  * Kernel code runs from two places. "Resident" files are copied to low RAM: everything that an interrupt needs, and the small
- * routines that programs call all the time. The rest runs from ROM. The two are too far apart for a direct call: ROM code uses
- * long calls for everything, resident code only for functions marked IN_ROM. */
+ * routines that programs call all the time. The rest runs from ROM. The two places are too far apart for a direct call, so ROM
+ * code uses long calls for everything, and resident code uses them for functions that are marked IN_ROM. */
 #ifndef KERNEL_H
 #define KERNEL_H
 
@@ -32,7 +32,7 @@ typedef struct Thread {
 } Thread;
 
 typedef struct Process {
-    Thread* thread; /* the running one */
+    Thread* thread; /* the running thread */
 } Process;
 
 enum { EVENT_FREE = 0, EVENT_DISABLED = 0x1000, EVENT_WAITING = 0x2000, EVENT_READY = 0x4000 };
@@ -49,7 +49,7 @@ typedef struct Event {
 
 typedef struct ChainElement {
     struct ChainElement* next;
-    void (*act)(int); /* called with what check returned, if that isn't 0 */
+    void (*act)(int); /* called with the result of check, unless that is 0 */
     int (*check)(void);
     u32 unused;
 } ChainElement;
@@ -61,12 +61,12 @@ typedef struct ChainHead {
 
 struct Device;
 typedef struct File {
-    u32 mode; /* 0: free */
+    u32 mode; /* 0 if free */
     u32 port; /* card port, or a checksum of the disc's directory */
     u8* address;
     u32 length;
     u32 position;
-    u32 flags; /* of the device */
+    u32 flags; /* the device's flags */
     u32 error;
     struct Device* device;
     u32 size;
@@ -86,13 +86,14 @@ typedef struct DirectoryEntry {
 enum { DEVICE_CHARACTER = 1, DEVICE_CONSOLE = 2, DEVICE_BLOCK = 4, DEVICE_FILES = 0x10 };
 
 typedef struct Device {
-    const char* name; /* 0: free */
+    const char* name; /* 0 if free */
     u32 flags;
     u32 sector_size;
     const char* long_name;
     int (*init)(void);
     int (*open)(File*, const char* path, u32 mode);
-    int (*in_out)(File*, int command); /* 1 reads, 2 writes file->length bytes at file->address */
+    /* Transfers file->length bytes at file->address. Command 1 reads, 2 writes. */
+    int (*in_out)(File*, int command);
     int (*close)(File*);
     int (*ioctl)(File*, int command, int argument);
     int (*read)(File*, void*, int);
@@ -110,7 +111,7 @@ typedef struct Device {
 
 enum { FILE_COUNT = 16, DEVICE_COUNT = 10 };
 
-/* Address and size of every table, at 0x100. */
+/* The addresses and sizes of all tables, at 0x100. */
 typedef struct TableOfTables {
     ChainHead* chains;
     u32 chains_size;
@@ -133,8 +134,8 @@ extern u32 ram_megabytes;    /* 0x60 */
 extern char boot_argument[]; /* 0x180, 0x80 bytes */
 extern u32 table_a[], table_b[], table_c[];
 
-/* Thread and event counts and the stack top. Software finds them through GetConf's code (control.S), so their order is
- * fixed. */
+/* The thread and event counts and the top of the stack. Software finds them through GetConf's code
+ * (control.S), so their order is fixed. */
 typedef struct Configuration {
     u32 threads;
     u32 events;
@@ -142,7 +143,7 @@ typedef struct Configuration {
 } Configuration;
 extern Configuration configuration;
 
-/* Program header as Load fills it and Exec takes it. */
+/* A program's header, as Load fills it and Exec takes it. */
 typedef struct Program {
     u32 pc, gp;
     u32 text, text_size;
@@ -158,7 +159,7 @@ typedef struct JumpBuffer {
 
 /* ---- Interrupts ---- */
 
-/* Turns interrupts off for a few instructions. Returns the previous state for interrupts_restore. */
+/* Turns interrupts off for a few instructions. Returns the previous state, which interrupts_restore needs. */
 static inline u32 interrupts_off(void) {
     u32 sr;
     __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(sr));
@@ -171,7 +172,7 @@ static inline void interrupts_restore(u32 sr) { __asm__ volatile("mtc0 %0, $12\n
 /* Turns device interrupts on, as programs expect. */
 static inline void interrupts_on(void) { interrupts_restore(interrupts_off() | 0x401); }
 
-/* An interrupt that is both raised and enabled. */
+/* Returns non-zero if the interrupt is both raised and enabled. */
 static inline u32 interrupt_pending(u32 bit) { return I_STAT & I_MASK & bit; }
 static inline void interrupt_acknowledge(u32 bit) { I_STAT = ~bit; }
 
@@ -197,7 +198,7 @@ typedef struct Patience {
     u32 turns, before;
 } Patience;
 int patience_left(Patience* patience);
-/* Call once per iteration of a loop. Only checks the timer now and then. */
+/* Returns 0 once the time is up. Must be called in every iteration of a loop, because it only checks the timer now and then. */
 static inline int is_patient(Patience* patience) { return ++patience->turns % 256 || patience_left(patience); }
 
 /* ---- Events and threads ---- */
@@ -274,10 +275,10 @@ enum {
 IN_ROM int file_open(const char* name, u32 mode);
 IN_ROM int file_read(int handle, void* to, int length);
 IN_ROM int file_close(int handle);
-IN_ROM int file_fail(File* file, u32 error); /* notes the error, and returns -1 */
+IN_ROM int file_fail(File* file, u32 error); /* stores the error, and returns -1 */
 IN_ROM int device_add(const Device* device);
 IN_ROM int device_delete(const char* name);
-/* Whether a name fits a pattern with ? and *. */
+/* Returns whether the name matches a pattern with ? and *. */
 IN_ROM int name_matches(const char* pattern, const char* name);
 
 #endif

@@ -18,7 +18,7 @@ u32 to_digit(int c) {
 
 static int is_space(int c) { return c == ' ' || (c >= 9 && c <= 13); }
 
-/* A prefix overrides the base that the caller asks for. */
+/* Parses a number. A prefix such as 0x overrides the base that the caller asks for. */
 static u32 parse_number(const char* text, const char** end, u32 base) {
     const char* at = text;
     if (at[0] == '0' && to_lower(at[1]) == 'x')
@@ -122,7 +122,7 @@ static int is_one_of(char c, const char* set) {
     return 0;
 }
 
-/* Counts the characters at the start that are in the set, or (`inside` is 0) that aren't. */
+/* Returns how many characters at the start are in the set or, if `inside` is 0, aren't. */
 static int span(const char* text, const char* set, int inside) {
     int length = 0;
     if (!text || !set) return 0;
@@ -139,7 +139,7 @@ const char* text_find_any(const char* text, const char* set) {
     return *text ? text : 0;
 }
 
-/* Splits a copy, so that the caller's text stays as it is. */
+/* Splits a copy of the text, so that the caller's text stays as it is. */
 char* text_token(const char* text, const char* separators) {
     static char s_copy[256];
     static char* s_next;
@@ -213,7 +213,7 @@ static void sift_down(u8* base, int root, int count, int width, Compare compare)
     }
 }
 
-/* Heap sort: in place, without recursion, and no slower for any order of the input. */
+/* Sorts with heap sort, which works in place and without recursion, and isn't slower for any order of the input. */
 void sort(void* base, int count, int width, Compare compare) {
     u8* first = base;
     for (int root = count / 2 - 1; root >= 0; root--) sift_down(first, root, count, width, compare);

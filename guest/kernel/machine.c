@@ -1,4 +1,4 @@
-/* Plain services around the hardware: root counters, graphics, full-width letters. */
+/* Simple services of the hardware: root counters, graphics, and full-width letters. */
 #include "guest/kernel/kernel.h"
 
 /* ---- Root counters: by their number, or by their class of events, F200000n ---- */
@@ -124,7 +124,7 @@ u32 gpu_status(void) { return GPU_CONTROL; }
 
 enum { SIGNS = 0xBFC66000, KANJI = 0xBFC69D68, GLYPH_BYTES = 30, NO_GLYPH = -1 };
 
-/* Returns the code's position in the character set's grid of 94 x 94, from 0; -1 if the code is outside. */
+/* Returns the code's position in the character set's grid of 94 x 94, counted from 0, or -1 if the code is outside. */
 static int grid_position(u32 code) {
     u32 high = code >> 8 & 0xFF, low = code & 0xFF;
     if (low < 0x40 || low == 0x7F || low > 0xFC) return NO_GLYPH;
@@ -133,7 +133,8 @@ static int grid_position(u32 code) {
 }
 
 typedef struct GlyphRun {
-    u16 first, count; /* of the grid, which has gaps; the glyphs in ROM follow each other without any */
+    /* Positions in the grid. The grid has gaps, but the glyphs in ROM follow each other without any. */
+    u16 first, count;
 } GlyphRun;
 
 enum { ROW = 94 };
@@ -147,7 +148,7 @@ static const GlyphRun s_sign_runs[] = {
     {7 * ROW, 32},
 };
 
-/* Glyph's place in its font, -1 for codes without one. */
+/* Returns the position of a code's glyph in its font, or -1 if the code has none. */
 int glyph_offset(u32 code) {
     int position = grid_position(code);
     if (position < 0) return NO_GLYPH;

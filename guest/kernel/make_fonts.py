@@ -22,7 +22,8 @@ JAPANESE_PUNCTUATION = {'、': 1, '。': 2, '・': 5, 'ー': 27, '「': 53, '」
 
 
 def read_letters(path):
-    """Character -> 15 rows of 8 pixels, each a byte with the leftmost pixel in bit 7."""
+    """Returns a dictionary from each character to its 15 rows of 8 pixels. A row is a byte
+    with the leftmost pixel in bit 7."""
     letters = {}
     lines = [line.rstrip('\n') for line in open(path, encoding='ascii')]
     drawing = iter(line for line in lines if line and not line.startswith('# '))
@@ -38,7 +39,7 @@ def read_letters(path):
 
 
 def full_width(rows):
-    """The same letter in the middle of a cell twice as wide."""
+    """Returns the letter in the middle of a cell that is twice as wide."""
     return b''.join((row << 4).to_bytes(2, 'big') for row in rows)
 
 
@@ -59,7 +60,7 @@ SMALL = dict(zip('ぁぃぅぇぉっゃゅょゎァィゥェォッャュョヮ�
 
 
 def smooth(points):
-    """A curve through all points (Catmull-Rom), as many short lines."""
+    """Returns a curve through all points (Catmull-Rom), as many short lines."""
     around = [points[0], *points, points[-1]]
     curve = []
     for a, b, c, d in zip(around, around[1:], around[2:], around[3:]):
@@ -72,7 +73,7 @@ def smooth(points):
 
 
 def read_strokes(path):
-    """Character -> list of strokes, each a list of points."""
+    """Returns a dictionary from each character to its strokes, which are lists of points."""
     kana = {}
     for line in open(path, encoding='utf-8'):
         if line.startswith('#'):

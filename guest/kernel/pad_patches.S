@@ -19,7 +19,8 @@ END(pad_clear_vblank)
  * neither. */
 
     .org  0x62C
-/* Software that wants to see VBLANK itself clears the first nine words: then nothing is acknowledged. */
+/* Acknowledges VBLANK. Software that wants to see VBLANK itself clears the first nine words,
+ * and then nothing is acknowledged. */
 FUNCTION(pad_acknowledge_vblank)
     lui   t0, %hi(pad_clears_vblank)
     lw    t0, %lo(pad_clears_vblank)(t0)

@@ -1,8 +1,8 @@
-/* Pads: read at every VBLANK into the buffers that programs gave. */
+/* Reads the pads at every VBLANK into the buffers that programs provide. */
 #include "guest/kernel/serial.h"
 
-/* Timeouts in iterations of a loop that takes about ten cycles. A byte always arrives, and the iterations until then show how
- * fast this processor is: a faster one needs more of them to wait long enough for the acknowledge. */
+/* Timeouts, in iterations of a loop that takes about ten cycles. A byte always arrives, and the number of iterations until then
+ * shows how fast this processor is. A faster one needs more iterations to wait long enough for the acknowledge. */
 enum { WAIT_BYTE = 64 * 400, WAIT_ACKNOWLEDGE = 150 };
 
 void serial_select(int port) {
@@ -14,7 +14,8 @@ void serial_select(int port) {
     PAD_BAUD = 0x88; /* 250 kHz */
     PAD_CONTROL = PAD_SELECT | (port ? PAD_SECOND_PORT : 0);
     PAD_CONTROL = PAD_SELECT | PAD_SEND_ON | PAD_IRQ_ON_ACK | (port ? PAD_SECOND_PORT : 0);
-    while (PAD_STATUS & PAD_STATUS_RECEIVED) (void)PAD_DATA; /* unread bytes, as after asking for a missing card */
+    /* Discards unread bytes, which remain after an access to a missing card. */
+    while (PAD_STATUS & PAD_STATUS_RECEIVED) (void)PAD_DATA;
 }
 
 void serial_acknowledge(void) {
@@ -22,7 +23,7 @@ void serial_acknowledge(void) {
     PAD_CONTROL |= PAD_ACKNOWLEDGE;
 }
 
-/* Returns the number of iterations; more than `most` after a timeout. */
+/* Returns the number of iterations, which is more than `most` after a timeout. */
 static int wait_for(int bit, int most) {
     int turns = 1;
     while (!(PAD_STATUS & bit) && turns <= most) turns++;
@@ -116,7 +117,7 @@ int pad_init(u8* first, u32 first_size, u8* second, u32 second_size) {
     return 1;
 }
 
-/* Serves pads and cards at VBLANK, whichever of them is on. */
+/* Installs the VBLANK handler that serves pads and cards, whichever of them is on. */
 void pad_serve_vblank(void) {
     u32 sr = interrupts_off();
     chain_remove(CHAIN_PADS, &s_element);

@@ -1,4 +1,4 @@
-/* Loading and starting programs, and the end of one that can't continue. */
+/* Loads and starts programs, and ends one that can't continue. */
 #include "guest/kernel/kernel.h"
 
 #include "guest/kernel/devices.h"
@@ -35,7 +35,7 @@ int load_program(const char* name, Program* program) {
     return loaded;
 }
 
-/* LoadExec. The name may lie in memory that the program is about to fill. */
+/* LoadExec. Copies the name first, because it may lie in memory that the program is about to fill. */
 int load_and_run(const char* name, u32 stack, u32 stack_offset) {
     enum { LONGEST = 31 };
     static Program s_program;
@@ -60,7 +60,8 @@ int load_and_run(const char* name, u32 stack, u32 stack_offset) {
     end_program(program_result);
 }
 
-/* Kinds: E exception, B boot file, M kernel memory; software passes letters of its own. */
+/* Prints an error, and never returns. The kinds are E for an exception, B for the boot file, and M for kernel memory.
+ * Software passes letters of its own. */
 void system_error(int kind, int code) {
     const Thread* thread = tables.process ? tables.process->thread : 0;
     print("system error %c %d\n", kind, code);

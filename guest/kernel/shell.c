@@ -1,4 +1,4 @@
-/* What the console shows while no program runs. Copied to 0x80030000 and called there; a host may skip it. */
+/* Shows a message while no program runs. This code is copied to 0x80030000 and called there. A host may skip it. */
 #include "guest/lib/hardware.h"
 
 enum { SHELL_INTRO = 0, SHELL_NO_DISC = 1 };
@@ -37,7 +37,7 @@ static void show_text(const char* text) {
     GPU_CONTROL = 0x03000000; /* display on */
 }
 
-/* About half a second, by the line counter. */
+/* Waits about half a second, measured with the line counter. */
 static void pause(void) {
     enum { LINES = 8000 };
     TIMER_MODE(1) = TIMER_CLOCK;

@@ -1,4 +1,4 @@
-/* From the first C function to the boot file; the kernel's tables and their sizes. */
+/* Start-up from the first C function to the boot file, and the kernel's tables with their sizes. */
 #include "guest/kernel/kernel.h"
 
 #include "guest/kernel/devices.h"
@@ -116,7 +116,7 @@ static const char* skip_blanks(const char* at) {
     return at;
 }
 
-/* The text after "KEY =" if the line starts with the key. */
+/* Returns the text after "KEY =" if the line starts with the key, else 0. */
 static const char* value_of(const char* line, const char* key) {
     line = skip_blanks(line);
     for (; *key; key++, line++)

@@ -8,7 +8,7 @@
 #define REG16(address) (*(volatile u16*)(address))
 #define REG32(address) (*(volatile u32*)(address))
 
-/* Interrupts. Writing 0 to a status bit acknowledges it, 1 leaves it. */
+/* Interrupts. Writing 0 to a status bit acknowledges the interrupt, and writing 1 leaves it unchanged. */
 #define I_STAT REG32(0x1F801070)
 #define I_MASK REG32(0x1F801074)
 enum {
@@ -71,7 +71,7 @@ enum {
     PAD_SECOND_PORT = 1 << 13
 };
 
-/* Disc drive: four byte registers, the first selects what the others mean. */
+/* Disc drive. It has four byte registers, and the first one selects what the others mean. */
 #define DISC_BANK REG8(0x1F801800)
 #define DISC_REG1 REG8(0x1F801801)
 #define DISC_REG2 REG8(0x1F801802)

@@ -8,7 +8,7 @@
 int printf(const char* format, ...);
 int putchar(int c);
 int getchar(void);
-int puts(const char* text); /* adds no line end */
+int puts(const char* text); /* doesn't add a line end */
 u32 todigit(int c);
 u32 strtoul(const char* text, char** end, int base);
 int strtol(const char* text, char** end, int base);
@@ -127,7 +127,8 @@ int _card_read(int port, u32 sector, void* to);
 int _card_write(int port, u32 sector, const void* from);
 int _card_wait(int slot);
 int _new_card(void);
-int KanjiGlyph(u32 shift_jis); /* address of 30 bytes, or -1 */
+/* Returns the address of the glyph's 30 bytes, or -1. */
+int KanjiGlyph(u32 shift_jis);
 
 /* ---- System ---- */
 void exit(int code) __attribute__((noreturn));

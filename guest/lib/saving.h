@@ -1,4 +1,4 @@
-/* For a program that saves: the kernel reads pads and cards in every frame. */
+/* Helpers for programs that save. They let the kernel read pads and cards in every frame. */
 #ifndef GUEST_SAVING_H
 #define GUEST_SAVING_H
 

@@ -1,4 +1,4 @@
-/* A program's first instructions. What main returns goes back to the kernel as the exit code. */
+/* The first instructions of a program. The result of main is returned to the kernel as the exit code. */
     .set noreorder
 
     .section .text.start, "ax"

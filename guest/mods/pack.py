@@ -17,7 +17,7 @@ RAW, HEAD, USER = 2352, 24, 2048  # bytes of a sector, before its data, and of i
 
 
 def place_on_disc(image, name):
-    """The sector where a file in the disc's root folder begins."""
+    """Returns the sector where a file in the disc's root folder begins."""
 
     def sector(number):
         return image[number * RAW + HEAD : number * RAW + HEAD + USER]
@@ -34,8 +34,8 @@ def place_on_disc(image, name):
 
 
 def recolor(pictures):
-    """Swaps red and blue in all palettes of PICTURES.BIN: pictures for video memory, one after the other, each with x, y,
-    width, height and pixels. Palettes are one line high."""
+    """Swaps red and blue in all palettes of PICTURES.BIN. The file holds pictures for video memory, one after the
+    other, each with x, y, width, height and pixels. Palettes are one line high."""
     changed = bytearray(pictures)
     at = 0
     while True:

@@ -1,6 +1,6 @@
 /* Keeps all devices busy forever: reads a disc, decodes a movie, writes a card, plays voices, and always has half a drawing
- * command sent. Everything that it sees goes into one number, so that nothing can get lost unnoticed when savestates are taken.
- * Needs a disc, and a card in slot 1. */
+ * command sent. Everything that the program reads is mixed into one number, so that tests of savestates notice anything that
+ * gets lost. Needs a disc, and a card in slot 1. */
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"
 
@@ -164,7 +164,7 @@ int main(void) {
     InitCARD(0);
     StartCARD();
     _bu_init();
-    I_MASK &= ~IRQ_DISC; /* it is polled */
+    I_MASK &= ~IRQ_DISC; /* this program polls the drive */
     DMA_ENABLE = 0x8888888;
     start_movie();
     start_sound();

@@ -1,5 +1,5 @@
-/* Memory cards: the state calls with their events, single sectors, and files. The card in slot 1 comes freshly
- * formatted; slot 2 is empty. */
+/* Tests memory cards: the state calls with their events, single sectors, and files. The card in slot 1 comes freshly
+ * formatted, and slot 2 is empty. */
 #include "guest/lib/saving.h"
 
 enum { SECTOR = 128, BLOCK = 0x2000, SPECS = 4 };

@@ -1,5 +1,5 @@
-/* Plain computation whose results are the same on every machine. Built as a guest program, as a Linux program for the
- * same processor family, and for the machine that builds it: all three must print the same. */
+/* Plain computation whose results are the same on every machine. It is built as a guest program, as a Linux program for the
+ * same processor family, and for the machine that builds it. All three must print the same. */
 #include "common/types.h"
 
 int putchar(int c);

@@ -1,4 +1,4 @@
-/* The little that cpu.c needs to run as a Linux program without a C library, for an emulated MIPS processor. */
+/* Lets cpu.c run as a Linux program without a C library, on an emulated MIPS processor. */
 enum { SYSTEM_EXIT = 4001, SYSTEM_WRITE = 4004 };
 
 static int system_call(int number, int a, const void* b, int c) {

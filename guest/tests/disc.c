@@ -1,4 +1,4 @@
-/* Files on the disc, through every call that leads to them. */
+/* Reads files on the disc through every call that leads to them. */
 #include "guest/lib/kernel.h"
 
 int CdGetLbn(const char* name);

@@ -1,4 +1,5 @@
-/* Uses the disc drive through its registers: a file by DMA, an audio track and a sound stream, each to its end. */
+/* Uses the disc drive through its registers. Reads a file by DMA, and plays an audio track and a
+ * sound stream, each to its end. */
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"
 
@@ -103,7 +104,7 @@ static void play_stream(int sector) {
 
 int main(void) {
     int file = CdGetLbn("cdrom:\\FILE.BIN;1"), stream = CdGetLbn("cdrom:\\STREAM.XA;1");
-    EnterCriticalSection(); /* keeps the kernel's driver out of it */
+    EnterCriticalSection(); /* keeps the kernel's driver from interfering */
     SOUND_CONTROL = 0xC001;
     SOUND_VOLUME_LEFT = SOUND_VOLUME_RIGHT = 0x3FFF;
     DISC_SOUND_LEFT = DISC_SOUND_RIGHT = 0x7FFF;

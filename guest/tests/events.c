@@ -1,4 +1,4 @@
-/* Events in both modes, by hand and from the VBLANK interrupt. */
+/* Tests events in both modes, delivered by hand and from the VBLANK interrupt. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"

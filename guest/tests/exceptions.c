@@ -1,4 +1,4 @@
-/* Which handlers get to see an exception, and in which order. */
+/* Tests which handlers get to see an exception, and in which order. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"

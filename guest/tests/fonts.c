@@ -1,4 +1,4 @@
-/* Full-width letters by their Shift-JIS codes, shown as text. */
+/* Prints full-width letters, which are found by their Shift-JIS codes. */
 #include "guest/lib/kernel.h"
 
 static void show(u32 code) {

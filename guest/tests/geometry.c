@@ -1,5 +1,5 @@
-/* An interrupt at a geometry command: on this processor the command has already run, although EPC points to it, so the kernel
- * skips it. Either way every command must run exactly once. */
+/* Interrupts geometry commands. On this processor, the command has already run when the interrupt is taken, although EPC still
+ * points to it, so the kernel skips it. Either way, every command must run exactly once. */
 #include "guest/lib/kernel.h"
 
 enum { TIMES = 50000, TIMER = 2 };
@@ -7,7 +7,8 @@ enum { TIMES = 50000, TIMER = 2 };
 static volatile int s_interrupts;
 static void count_interrupt(void) { s_interrupts++; }
 
-/* GPL adds IR0 * IR1 to MAC1 each time. The loop jumps to the command itself, where interrupts are taken. */
+/* Runs GPL in a loop, which adds IR0 * IR1 to MAC1 each time. The loop jumps to the command
+ * itself, where interrupts are taken. */
 static u32 accumulate(u32 times) {
     u32 sum;
     __asm__ volatile(".set noreorder\n\t"

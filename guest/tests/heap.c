@@ -1,4 +1,4 @@
-/* The program's heap: no block may overlap another, and freed space must come back. */
+/* Tests the program's heap: no block may overlap another, and freed space must become available again. */
 #include "guest/lib/kernel.h"
 
 enum { HEAP_SIZE = 0x3000, BLOCKS = 64 };

@@ -1,4 +1,4 @@
-/* Control flow that a translator has to get right: code that changes, moves or is entered in its middle. */
+/* Tests control flow that a translator has to get right: code that changes, moves, or is entered in its middle. */
 #include "guest/lib/kernel.h"
 
 typedef u32 (*Function)(u32);

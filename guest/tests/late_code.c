@@ -1,4 +1,4 @@
-/* Code that can't be translated ahead of time: a function that is only reached through a computed address, and one that is
+/* Runs code that can't be translated ahead of time: a function that is only reached through a computed address, and one that is
  * loaded over the start-up code when that is no longer needed. Both run for some seconds. */
 #include "guest/lib/kernel.h"
 
@@ -6,7 +6,7 @@ enum { ROUNDS = 4000, STEPS = 10000 };
 
 typedef u32 (*Work)(u32 steps, u32 value);
 
-/* start_up and loaded have the same number of words. */
+/* start_up and loaded must have the same number of words. */
 asm(".section .text\n.set push\n.set noreorder\n"
     "known: jr $ra\n"
     "nop\n"

@@ -1,10 +1,11 @@
-/* A game that looks at the card when it starts, and creates a save five seconds later: AAA, or BBB with Start held. */
+/* A game that looks at the card when it starts, and creates a save five seconds later. The save is
+ * called AAA, or BBB if Start is held. */
 #include "guest/lib/saving.h"
 
 enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08, FIVE_SECONDS = 300 };
 static u8 s_save[SIZE];
 
-/* The kernel reads the pads in every frame. */
+/* Waits until the kernel has read the pads `count` times, which it does once per frame. */
 static void wait_frames(int count) {
     while (count--)
         for (s_pads[0][1] = 0; !s_pads[0][1];) {

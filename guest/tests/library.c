@@ -1,4 +1,4 @@
-/* printf and the C library in the kernel's tables. */
+/* Tests printf and the C library in the kernel's tables. */
 #include "guest/lib/kernel.h"
 
 static void check_printf(void) {

@@ -1,4 +1,4 @@
-/* Loads the next program from disc over itself. The exit code is that program's. */
+/* Loads the next program from disc over itself, and ends with that program's exit code. */
 #include "guest/lib/kernel.h"
 
 typedef struct Program {

@@ -1,5 +1,6 @@
-/* A game that saves and loads as the first pad says: the upper eight bits of its buttons choose how, the lower eight are the
- * save's number. Every byte of a save is its number, and each way of saving has a save of its own. */
+/* A game that saves and loads as the first pad tells it. The upper eight bits of the pad's buttons choose the
+ * way of saving, and the lower eight are the save's number. Every byte of a save is its number, and each way
+ * of saving has a save of its own. */
 #include "guest/lib/saving.h"
 
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, FRAME = 128, FRAMES = 4, BLOCK = 0x2000, READY = 1, NOT_FOUND = 2, EXISTS = 17 };
@@ -8,7 +9,7 @@ enum { OTHERWISE, AT_ONCE, SLOWLY, TWO_BLOCKS, ANEW, ON_BOTH_CARDS, BY_FRAMES, W
 static u8 s_save[FRAMES * FRAME];
 
 static u32 buttons(void) {
-    if (s_pads[0][0] || !s_pads[0][1]) return 0; /* no pad, or not yet read */
+    if (s_pads[0][0] || !s_pads[0][1]) return 0; /* no pad, or the pad hasn't been read yet */
     return ~(s_pads[0][2] | s_pads[0][3] << 8) & 0xFFFF;
 }
 
@@ -18,7 +19,8 @@ static void wait_frames(int count) {
         }
 }
 
-/* Writes the first frames of each block, at once or one by one. Pauses between two blocks, as if to load or compress data. */
+/* Writes the first frames of each block, at once or one by one. If `pause` is set, pauses between two blocks,
+ * as if to load or compress data. */
 static int write_file(const char* name, int blocks, int pause) {
     enum { BETWEEN_BLOCKS = 90 };
     int file = open(name, WRITE), length = pause ? FRAME : FRAMES * FRAME, written = 1;
@@ -78,7 +80,7 @@ static int save(int way, int number) {
     }
 }
 
-/* The number of a save; 0 without one, -1 if it is a mix of several. */
+/* Returns the number of a save, 0 if there is none, or -1 if it is a mix of several saves. */
 static int load(int way) {
     static const char* const names[WAYS] = {"bu00:OTHER", "bu00:ONCE", "bu00:SLOWLY", "bu00:TWO",
                                             "bu00:ANEW",  "bu00:BOTH", "bu00:FRAMES"};

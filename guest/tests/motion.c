@@ -1,5 +1,5 @@
-/* Moves a square by one pixel per frame over color bars, double-buffered: for a minute in NTSC, for a minute in PAL, then it
- * stops. Prints nothing; for watching and measuring. */
+/* Moves a square by one pixel per frame over color bars, double-buffered, for a minute in NTSC and for a minute in PAL. Prints
+ * nothing, because it is meant for watching and measuring. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"

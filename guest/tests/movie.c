@@ -1,4 +1,4 @@
-/* The movie decoder's pixels, fetched by the processor and by DMA. */
+/* Prints the movie decoder's pixels, fetched by the processor and by DMA. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -8,14 +8,14 @@
 enum { RESET = 0x80000000, TAKE_FROM_DMA = 1 << 29 };
 enum { DECODE_24 = 0x30000000, DECODE_15 = 0x38000000, SET_TRANSFORM = 0x60000000 };
 
-/* Flat blocks need only the transform's first row. */
+/* Sets only the first row of the transform, because flat blocks need no more. */
 static void set_up(void) {
     MOVIE_CONTROL = RESET | TAKE_FROM_DMA;
     MOVIE_DATA = SET_TRANSFORM;
     for (int i = 0; i < 32; i++) MOVIE_DATA = i < 4 ? 0x5A825A82 : 0;
 }
 
-/* Decodes 16 x 16 pixels: four quarters in four grays. */
+/* Decodes 16 x 16 pixels, whose four quarters have four different grays. */
 static void decode(u32 command) {
     enum { END_OF_BLOCK = 0xFE00, SCALE = 1 << 10 };
     static const u16 levels[6] = {0, 0, 0x40, 0x80, 0xC0, 0x100}; /* the two color blocks come first */
@@ -33,7 +33,7 @@ static void fetch_by_dma(u32* to, int words) {
     }
 }
 
-/* Prints after how many words the gray changes, up to four times. */
+/* Prints the positions of the words at which the gray changes, up to four. */
 static void print_changes(const char* who, const volatile u32* pixels, int words) {
     printf(", %s", who);
     for (int i = 1, changes = 0; i < words && changes < 4; i++)

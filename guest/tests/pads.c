@@ -1,4 +1,4 @@
-/* What the kernel reports of the pads, in the buffers and as one word. */
+/* Prints what the kernel reports about the pads, in the buffers and as one word. */
 #include "guest/lib/kernel.h"
 
 int PAD_init(u32 type, u32* word);

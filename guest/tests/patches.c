@@ -1,4 +1,4 @@
-/* The ways in which software bypasses the kernel's calls: it finds code through the tables, copies it, calls into it and
+/* Tests the ways in which software bypasses the kernel's calls. It finds code through the tables, copies it, calls into it and
  * overwrites it, all at fixed distances. Interrupts must still work after each of them. */
 #include "guest/lib/kernel.h"
 
@@ -13,7 +13,7 @@ static u32* s_pads;
 static u32 opcode(u32 word) { return word & 0xFC000000; }
 static int is_register_call(u32 word) { return !opcode(word) && (word & 0x3F) == JALR; }
 
-/* The address formed by a lui and the next instruction. */
+/* Returns the address that is formed by a lui and the next instruction. */
 static u32 address_in(const u32* code) { return (code[0] << 16) + (i16)code[1]; }
 
 static void write_call(u32* to, const void* function) {
@@ -30,7 +30,7 @@ static void change(void (*how)(void)) {
     ExitCriticalSection();
 }
 
-/* Counts frames by a VBLANK event. Hangs if the interrupt isn't acknowledged. */
+/* Counts frames with a VBLANK event. Hangs if the interrupt isn't acknowledged. */
 static int count_frames(void) {
     int event = OpenEvent(CLASS_VBLANK, 2, EVENT_MARKS, 0), frames = 0;
     EnableEvent(event);
@@ -49,8 +49,8 @@ static void call_at_every_exception(void) { write_call(s_handler + 0x80 / 4, cou
 static void stop_calling(void) { memset(s_handler + 0x80 / 4, 0, 16); }
 static void take_out_card_routine(void) { memset(s_handler + 0x70 / 4, 0, 12); }
 
-/* The handler's first 14 instructions, as games overwrite them. They leave a pointer to the thread's saved registers in
- * k0, and CAUSE in v0. */
+/* Replaces the handler's first 14 instructions, as games do. The new ones leave a pointer to the thread's saved
+ * registers in k0, and CAUSE in v0. */
 static void replace_opening(void) {
     static const u32 opening[14] = {
         0x3C1A0000, 0x8F5A0108, 0x00000000, 0x8F5A0000, 0x00000000, 0x235A0008, 0xAF410004,
@@ -74,7 +74,7 @@ static void check_handler(void) {
 
 /* ---- The vector itself ---- */
 
-/* A whole handler of the program's own, without the kernel: counts frames. */
+/* A complete handler of the program's own, which counts frames and doesn't use the kernel. */
 extern const u32 own_handler[];
 __asm__(".set noreorder\n\t"
         ".set noat\n\t"
@@ -186,7 +186,7 @@ static void check_configuration(void) {
 
 /* ---- The program's own code ---- */
 
-/* jr ra; li v0, 1 */
+/* This is compiled to "jr ra; li v0, 1". */
 static __attribute__((noipa)) int get_number(void) { return 1; }
 
 static int change_number(int number) {

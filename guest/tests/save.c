@@ -1,4 +1,4 @@
-/* A game that saves: looks for its save of 8 KiB, then writes the next one. With Start held it goes on saving.
+/* A game that looks for its save of 8 KiB, and then writes the next one. While Start is held, it goes on saving.
  * Every byte of a save is its number. */
 #include "guest/lib/saving.h"
 
@@ -10,7 +10,8 @@ enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08 };
 static const char* const s_name = "bu00:SAVE";
 static u8 s_save[SIZE];
 
-/* The number of the save on the card; 0 without one, -1 if it was cut short and ends with the previous one's bytes. */
+/* Returns the number of the save on the card. Returns 0 if there is none, or -1 if it was cut short and ends
+ * with bytes of the previous save. */
 static int load(void) {
     int file = open(s_name, READ);
     if (file < 0) return 0;

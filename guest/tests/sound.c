@@ -1,5 +1,5 @@
-/* The sound chip's memory and registers, voices that change each other's pitch, noise, and what continues after a sample has
- * ended. */
+/* Tests the sound chip's memory and registers, voices that change each other's pitch, noise, and what
+ * continues after a sample has ended. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -27,7 +27,8 @@ static void set_transfer(u32 mode) {
     }
 }
 
-/* Many programs start the transfer first, and enable its channel after that. */
+/* Transfers data to or from the chip's memory. Like many programs, it starts the transfer first and
+ * enables its DMA channel after that. */
 static void transfer(u32 mode, u32 address, const void* memory, u32 size) {
     enum { CHANNEL = 4, CHANNEL_ON = 8 << 4 * CHANNEL, BLOCK = 64 };
     set_transfer(TRANSFER_OFF);
@@ -52,7 +53,7 @@ static void check_memory(void) {
     printf("memory %d\n", memcmp(sent, back, sizeof back) == 0);
 }
 
-/* A word is stored into two registers, so all voices can begin with one store. */
+/* Tests that a stored word reaches two registers. This is how all voices can begin with one store. */
 static void check_words(void) {
     enum { LOW = 2, HIGH = 18, BOTH = 1 << LOW | 1 << HIGH };
     const int voices[] = {LOW, HIGH};
@@ -72,7 +73,7 @@ static void check_words(void) {
 
 enum { BLOCK = 16, BLOCKS = 8, HIGH = 0x1000, LOW = HIGH + BLOCK * BLOCKS, SILENCE = LOW + BLOCK * BLOCKS };
 
-/* A sample that stays at one level. */
+/* Uploads a sample that stays at one level. */
 enum { END = 1, LOOP = 3, LOOP_START = 4 };
 static void upload_level(u32 address, u8 two_samples, u8 last) {
     u8 blocks[BLOCKS][BLOCK];
@@ -98,7 +99,8 @@ static int time_beside(u32 level) {
     }
     TIMER_MODE(2) = TIMER_CLOCK_DIV8;
     start_voice(1, SILENCE);
-    while (VOICE(1, LEVEL) != FULL) { /* until then, ENDED may still show the end of its last sample */
+    /* Until then, ENDED may still show the end of the voice's last sample. */
+    while (VOICE(1, LEVEL) != FULL) {
     }
     while (!(SOUND(ENDED) & 2)) {
     }
@@ -123,8 +125,8 @@ static void check_modulation(void) {
 
 /* ---- Noise ---- */
 
-/* The chip writes the latest samples of voice 1 to its memory. With the fastest clock, the noise shifts in one bit per sample,
- * and has to do so as soon as the clock changes. */
+/* Lets the chip write the latest samples of voice 1 to its memory. With the fastest clock, the noise shifts in one bit per
+ * sample, and has to do so as soon as the clock changes. */
 static void check_noise(void) {
     enum { KEPT = 0x800, SAMPLES = 512, FASTEST = 0x3C00, TIME_FOR_ALL = SAMPLES * 768 / 8 + 2000 };
     static i16 kept[SAMPLES];
@@ -155,7 +157,7 @@ static void wait_for_samples(int count) {
 
 enum { SAMPLES_OF_LEVEL = BLOCKS * 28 };
 
-/* Noise continues after the sample under it has ended. */
+/* Returns whether voice 1 can still be heard after its sample has ended. Noise has to continue. */
 static int sounds_after_end(int noise) {
     SOUND(NOISE) = noise ? 2 : 0;
     start_voice(1, HIGH);

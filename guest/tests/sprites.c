@@ -1,4 +1,4 @@
-/* Textured rectangles, drawn as they are and flipped by the draw mode. */
+/* Draws textured rectangles, both as they are and flipped by the draw mode. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -12,7 +12,7 @@ static void draw(const u32* words, int count) {
 }
 #define DRAW(...) draw((u32[]){__VA_ARGS__}, sizeof(u32[]){__VA_ARGS__} / sizeof(u32))
 
-/* The texels are numbered from 1. */
+/* Uploads a texture whose texels are numbered from 1. */
 static void upload_texture(void) {
     DRAW(0xA0000000, TEXTURE_X, HEIGHT << 16 | WIDTH);
     for (u32 i = 1; i < WIDTH * HEIGHT; i += 2) GPU_DATA = (i + 1) << 16 | i;

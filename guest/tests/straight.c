@@ -1,5 +1,5 @@
-/* Code without loops, twice as long as the instruction cache: each line has to be fetched each time, at every distance after a
- * load. In between are accesses whose time matters: to the scratchpad, a timer and the multiplier. */
+/* Code without loops that is twice as long as the instruction cache. Each cache line has to be fetched each time, at every
+ * distance after a load. In between are accesses whose time matters: to the scratchpad, a timer and the multiplier. */
 #include "guest/lib/kernel.h"
 
 enum { ROUNDS = 300 };

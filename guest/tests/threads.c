@@ -1,4 +1,4 @@
-/* Threads that hand over to each other, and threads that an interrupt switches between. */
+/* Tests threads that hand over to each other, and threads that an interrupt switches between. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"

@@ -1,4 +1,4 @@
-/* Root counters, the length of a frame and its blanks. */
+/* Tests the root counters, the length of a frame, and its blanks. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -28,7 +28,7 @@ static void check_frame(void) {
     printf("lines %d, cycles %d\n", about(lines, 263, 2), about(eighths, 564480 / 8 - 65536, 200));
 }
 
-/* Sixteen interrupts, 10,000 cycles apart. Here, timers are named by their event class. */
+/* Counts sixteen interrupts that are 10,000 cycles apart. Here, timers are named by their event class. */
 static void check_interrupts(void) {
     int event = OpenEvent(CLASS_TIMER + 2, 2, EVENT_CALLS, count_call);
     EnableEvent(event);
@@ -44,7 +44,7 @@ static void check_interrupts(void) {
     printf("interrupts %d, lines %d\n", s_calls, about(lines, 16 * 10000 / 2146, 2));
 }
 
-/* A timer that interrupts once is armed again by writing back what its mode register says. */
+/* Tests a timer that interrupts only once. Writing back the value of its mode register arms it again. */
 static void check_once(void) {
     enum { CYCLES = 2000, TOO_LONG = 10000 };
     int interrupts = 0;
@@ -60,7 +60,7 @@ static void check_once(void) {
     printf("once %d\n", interrupts);
 }
 
-/* The mode register remembers that the target was reached until it is read. */
+/* Tests the mode register's flag for a reached target, which stays set until the register is read. */
 static void check_target(void) {
     TIMER_MODE(0) = 0;
     TIMER_TARGET(0) = 500;
@@ -78,7 +78,7 @@ static void check_target(void) {
 
 enum { PAUSE_IN_BLANK = 1, RESTART_AT_BLANK = 3, COUNT_IN_BLANK = 5, START_AT_BLANK = 7 };
 
-/* The highest count of lines that timer 1 shows in a frame. */
+/* Returns the highest line count that timer 1 shows in a frame. */
 static int most_lines(int event, int mode) {
     wait_frame(event);
     TIMER_MODE(1) = TIMER_CLOCK | mode;
@@ -102,7 +102,7 @@ static void check_vertical_blank(void) {
     printf("waiting %d, begun %d\n", waiting, about(begun, 0, 1));
 }
 
-/* Timer 0 synchronizes with lines, not with frames. Timer 2 has nothing to synchronize with: it stops or runs. */
+/* Tests that timer 0 synchronizes with lines, not with frames. Timer 2 has nothing to synchronize with, so it stops or runs. */
 static void check_lines(void) {
     enum { TIME = 40000 };
     TIMER_MODE(0) = PAUSE_IN_BLANK;

@@ -1,14 +1,14 @@
-/* For a debugger to inspect and control: prints the address of its state, then counts frames, draws and copies the pad until
- * `leave` is set. */
+/* A program for a debugger to inspect and control. It prints the address of its state. Then it counts frames, draws, and
+ * copies the pad until `leave` is set. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
 
 static volatile struct {
     u32 frames;
-    u32 pad;   /* as the kernel reads it: pressed buttons are 0 */
-    u32 hang;  /* not 0: the vertical blank's handler doesn't return */
-    u32 leave; /* the exit code, + 1 */
+    u32 pad;   /* buttons as the kernel reads them: 0 is pressed */
+    u32 hang;  /* if not 0, the handler of the vertical blank doesn't return */
+    u32 leave; /* the exit code + 1 */
 } s_state;
 
 static volatile u8 s_pads[2][0x22];
@@ -25,7 +25,7 @@ static void draw(u32 word) {
     GPU_DATA = word;
 }
 
-/* A column for each frame, in colors that follow its number. */
+/* Draws a column for each frame, in a color that depends on the frame's number. */
 static void draw_column(u32 frame) {
     draw(0x02000000 | (frame * 0x040810 & 0xFFFFFF));
     draw(frame % 64 * 16);

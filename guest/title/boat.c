@@ -17,8 +17,7 @@ typedef struct Fold {
 enum { WICK_HEIGHT = 80, WICK_BACK = 130 }; /* Ember stands behind the boat's tent */
 enum { EMBER_WIDTH = 200, EMBER_HEIGHT = 275 };
 
-/* Two lights fall on the paper: the sky's, from the upper left, and Ember's, from behind the tent and
- * above. */
+/* Two lights fall on the paper: the sky's from the upper left, and Ember's from above, behind the tent. */
 static void set_lights(const Matrix* turned, i32 glow) {
     static const Matrix directions = {{{-2200, -3000, -1700}, {0, -2300, -3390}, {0, 0, 0}}};
     Matrix lights;
@@ -66,12 +65,12 @@ static void draw_folds(void) {
     }
 }
 
-/* How far the wick is from the boat's middle, by axis. */
+/* Returns how far the wick is from the boat's middle along an axis. */
 static i32 wick_offset(const Matrix* turned, int axis) {
     return -(turned->m[axis][1] * WICK_HEIGHT + turned->m[axis][2] * WICK_BACK) / ONE;
 }
 
-/* Ember always looks at the viewer. */
+/* Draws Ember, who always faces the viewer. */
 static void draw_ember(const Boat* boat, const Matrix* turned, u32 ticks) {
     i32 x = boat->x + wick_offset(turned, 0);
     i32 y = boat->y + wick_offset(turned, 1);

@@ -7,9 +7,10 @@
 typedef enum Mood { AWAKE, ASLEEP, HAPPY, SCARED } Mood;
 
 typedef struct Boat {
-    i32 x, y, z; /* y: the water under it, less when it flies */
+    /* y is that of the water under the boat, and less while the boat flies. */
+    i32 x, y, z;
     i32 yaw, pitch, roll;
-    i32 flame; /* Ember's size in 4096ths; 0 is out */
+    i32 flame; /* Ember's size in 4096ths, or 0 if it has gone out */
     Mood mood;
 } Boat;
 

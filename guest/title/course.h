@@ -1,11 +1,11 @@
 /* The river's course: where it runs, how high its water is, and what is on its banks. Distances along the river are 512 per
- * row; a row is as long as an eighth note. */
+ * row, and a row is as long as an eighth note. */
 #ifndef TITLE_COURSE_H
 #define TITLE_COURSE_H
 
 #include "common/types.h"
 
-enum { ROW = 512, ROWS_BEHIND = 16 }; /* as assets/course.py lays them out */
+enum { ROW = 512, ROWS_BEHIND = 16 }; /* the same as in assets/course.py */
 
 typedef struct Row {
     i16 middle;         /* x of the river's middle */
@@ -21,7 +21,7 @@ typedef enum ThingKind { FIR, BIRCH, BUSH, LAMP, HOUSE, REEDS, ROCK, GATE, CRANE
 typedef struct Thing {
     u16 row, way;
     u8 kind, look;
-    i16 x, y; /* from the river's middle and the water */
+    i16 x, y; /* relative to the river's middle and the water */
     u16 unused;
 } Thing;
 
@@ -29,7 +29,7 @@ void course_load(void);
 int course_rows(void);
 const Row* course_row(int number);
 const Thing* course_things(int number);
-/* These interpolate between rows. */
+/* These functions interpolate between rows. */
 i32 course_middle(i32 way);
 i32 course_level(i32 way);
 i32 course_width(i32 way);

@@ -8,7 +8,7 @@
 
 enum { PACKET_WORDS = 0x6000, LONGEST_PACKET = 40 };
 enum { GPU_CHANNEL = 2, CLEAR_CHANNEL = 6 };
-/* The second picture lies below the first; the strip between them holds palettes. */
+/* The second picture is below the first one in video memory, and the strip between them holds palettes. */
 enum { PICTURE_TOP = 256 };
 
 typedef struct List {
@@ -32,7 +32,7 @@ static void pass_frame(void) {
     sound_tick();
 }
 
-/* Clears the layers into a chain from the last to the first. */
+/* Empties the layers, and chains them from the last one to the first. */
 static void open_list(void) {
     List* list = &s_lists[s_current];
     g_layers = list->layers;

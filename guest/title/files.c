@@ -10,7 +10,7 @@ u32 g_workshop[WORKSHOP_SIZE / 4];
 
 typedef enum Trouble { NONE, NO_DISC, TOO_LARGE } Trouble;
 
-/* Without `to`, only finds the file. */
+/* Reads a file into `to`, which has room for `room` bytes. If `to` is null, only finds the file. */
 static Trouble try(const char* name, DirectoryEntry* entry, void* to, int room) {
     char path[32] = "cdrom:\\";
     strcat(path, name);
@@ -30,8 +30,8 @@ static void draw_request(const char* text) {
     draw_frame();
 }
 
-/* Keeps trying until the file is read, and shows what is wrong: the player has to insert the disc, or the author has to make
- * the file smaller. */
+/* Keeps trying until the file is read. Meanwhile, the screen says what is wrong: the player has to insert the disc, or the
+ * author has to make the file smaller. */
 static DirectoryEntry await(const char* name, void* to, int room) {
     enum { FRAMES_BETWEEN = 30 };
     DirectoryEntry entry;

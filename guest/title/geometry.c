@@ -9,7 +9,7 @@ static Camera s_camera;
 
 /* ---- Numbers ---- */
 
-/* sin(pi/2 z) = 1.5703 z - 0.6421 z^3 + 0.0719 z^5, to a thousandth. */
+/* Approximates sin(pi/2 z) as 1.5703 z - 0.6421 z^3 + 0.0719 z^5, which is accurate to a thousandth. */
 i32 sine(i32 angle) {
     i32 a = angle & (TURN / 4 - 1);
     if (angle & TURN / 4) a = TURN / 4 - a;
@@ -81,7 +81,8 @@ void camera_place(i32 x, i32 y, i32 z) {
 int camera_sees(i32 x, i32 z, i32 reach) {
     i32 ahead = z - s_camera.z;
     i32 aside = x - s_camera.x - (ahead * sine(s_camera.yaw) >> 12);
-    i32 edge = (ahead * 11 >> 4) + reach; /* 160 pixels at a distance of 250 are 10 of 16 */
+    /* The picture reaches 160 pixels to each side at a distance of 250, which is just over 10/16. */
+    i32 edge = (ahead * 11 >> 4) + reach;
     return aside < edge && aside > -edge;
 }
 

@@ -1,7 +1,6 @@
-/* The geometry engine (coprocessor 2): its registers and commands, and the camera that feeds it.
+/* The geometry engine (coprocessor 2): its registers and commands, and the camera that sets it up.
  *
- * Angles count 4096 to the turn and fixed-point numbers 4096 to the one. x points right, y down, z into the
- * picture. */
+ * A full turn is 4096 angle units, and 4096 is the fixed-point number 1. x points right, y down, and z into the picture. */
 #ifndef TITLE_GEOMETRY_H
 #define TITLE_GEOMETRY_H
 
@@ -11,7 +10,7 @@ enum { ONE = 4096, TURN = 4096 };
 
 typedef struct Vertex {
     i16 x, y, z, unused;
-} __attribute__((aligned(4))) Vertex; /* the engine loads it as two words */
+} __attribute__((aligned(4))) Vertex; /* aligned, because the engine loads it as two words */
 
 typedef struct Vector {
     i32 x, y, z;
@@ -19,7 +18,7 @@ typedef struct Vector {
 
 typedef union Matrix {
     i16 m[3][3];
-    u32 words[5]; /* as the engine takes it */
+    u32 words[5]; /* the same matrix in the layout of the engine's registers */
 } Matrix;
 
 i32 sine(i32 angle);
@@ -41,14 +40,14 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b);
         __asm__ volatile("mfc2 %0, $" #reg "\n\tnop" : "=r"(got));                                                             \
         got;                                                                                                                   \
     })
-/* A register that was just written reaches the engine two instructions later. */
+/* A value that was written to a register reaches the engine two instructions later. */
 #define GTE_RUN(command) __asm__ volatile("nop\n\tnop\n\tcop2 " #command)
 
-#define GTE_PROJECT() GTE_RUN(0x0180001)       /* vertex 0 */
-#define GTE_PROJECT_THREE() GTE_RUN(0x0280030) /* vertices 0 to 2 */
-#define GTE_FACING() GTE_RUN(0x1400006)        /* register 24: above 0 for a clockwise triangle */
-#define GTE_ROTATE() GTE_RUN(0x0486012)        /* vertex 0 by the rotation matrix alone, to 25..27 */
-#define GTE_LIGHT() GTE_RUN(0x108041B)         /* vertex 0 as a normal, color 6, to 22 */
+#define GTE_PROJECT() GTE_RUN(0x0180001)       /* projects vertex 0 */
+#define GTE_PROJECT_THREE() GTE_RUN(0x0280030) /* projects vertices 0 to 2 */
+#define GTE_FACING() GTE_RUN(0x1400006)        /* sets register 24 to a positive number if the triangle is clockwise */
+#define GTE_ROTATE() GTE_RUN(0x0486012)        /* rotates vertex 0 without moving it, and stores it in registers 25 to 27 */
+#define GTE_LIGHT() GTE_RUN(0x108041B)         /* lights color 6 with vertex 0 as the normal, and stores it in register 22 */
 
 static inline void gte_set_vertices(const Vertex* a, const Vertex* b, const Vertex* c) {
     __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)\n\t"
@@ -74,7 +73,8 @@ static inline void gte_set_translation(i32 x, i32 y, i32 z) {
     GTE_SET_CONTROL(7, z);
 }
 
-/* Colors fade toward this one, by 4096ths (register 8) or by distance. */
+/* Sets the color that other colors fade toward. How far they fade is set in register 8, in 4096ths, or follows from the
+ * distance. */
 static inline void gte_set_far_color(u32 color) {
     GTE_SET_CONTROL(21, (color & 0xFF) << 4);
     GTE_SET_CONTROL(22, (color >> 8 & 0xFF) << 4);
@@ -86,17 +86,17 @@ static inline void gte_set_far_color(u32 color) {
 typedef struct Camera {
     i32 x, y, z;
     i32 pitch, yaw, roll;
-    i32 zoom; /* distance of the picture plane; 0 for the usual one */
+    i32 zoom; /* distance of the picture plane; 0 for the default */
 } Camera;
 
 extern Matrix g_view; /* the current camera's rotation */
 
 void geometry_start(void);
 void camera_look(const Camera* camera);
-/* Sets the vertices' origin, in the world; within 32767 of the camera in every direction. */
+/* Sets the point in the world that vertices are relative to. It must be within 32767 of the camera in every direction. */
 void camera_place(i32 x, i32 y, i32 z);
 
-/* The line on the screen where a plain would meet the sky. */
+/* Returns the line of the screen where a plain would meet the sky. */
 int camera_horizon(void);
 
 /* Returns false if an object that extends `reach` to both sides can't be in the picture. */
@@ -104,10 +104,10 @@ int camera_sees(i32 x, i32 z, i32 reach);
 
 typedef struct ScreenPoint {
     i16 x, y;
-    i32 depth; /* 0: behind the camera or too close */
+    i32 depth; /* 0 if the point is behind the camera or too close to it */
 } ScreenPoint;
 ScreenPoint camera_project(i32 x, i32 y, i32 z);
-/* How long `length` is on the screen at that depth. */
+/* Returns the size on the screen of an object of this length at this depth. */
 i32 camera_scale(i32 length, i32 depth);
 
 #endif

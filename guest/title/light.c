@@ -3,7 +3,7 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 
-/* Blue, green, red. Mods change these colors, so their address is fixed (program.ld). */
+/* Colors are stored as blue, green, red. Their address is fixed (program.ld), because mods change them. */
 __attribute__((section(".lights"))) static const Light LIGHTS[] = {
     {.sky = {0x5A2A32, 0x8A3A62, 0x7A62D2, 0x6AAAF8},
      .cloud_shade = 0x6A3A82,
@@ -83,10 +83,10 @@ void light_set_hour(i32 hour) {
 
 static u16 pixel(u32 color) {
     u32 value = (color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10;
-    return value ? value : 1; /* 0 isn't drawn */
+    return value ? value : 1; /* the GPU doesn't draw pixels that are 0 */
 }
 
-/* Two sides of a mountain, from top to foot. */
+/* Mixes the colors of a mountain's two sides, each from the top to the foot. */
 static void mix_hills(u16* palette, u32 lit, u32 shade, int haze) {
     enum { STEPS = 7 };
     palette[0] = 0;
@@ -97,7 +97,7 @@ static void mix_hills(u16* palette, u32 lit, u32 shade, int haze) {
     }
 }
 
-/* Light added to light. */
+/* Adds two colors as lights add up. No channel exceeds 255. */
 static u32 color_sum(u32 a, u32 b) {
     u32 sum = 0;
     for (int shift = 0; shift < 24; shift += 8) {
@@ -107,7 +107,8 @@ static u32 color_sum(u32 a, u32 b) {
     return sum;
 }
 
-/* The pictures' indexes say where a color belongs, not what it is; see assets/pictures.py. */
+/* In these pictures, an index stands for a place in the sky or on a mountain, not for a fixed color. This function gives each
+ * index its current color; see assets/pictures.py. */
 void light_draw_palettes(void) {
     enum { GRADIENT = 32, CLOUD = 33, CLOUD_SHADES = 7, CLOUD_EDGE = 40, STARS = 41, SKY_COLORS = 74 };
     u16 sky[SKY_COLORS], hills[16];

@@ -17,7 +17,7 @@ void menu_draw(const char* const* choices, int count, int chosen, int middle, in
     const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (ticks / 6 & 3)];
     for (int i = 0; i < count; i++) {
         int y = top + i * 15, half = text_width(choices[i], SMALL) / 2 + 14;
-        /* Drawn from left to right, because a wide picture keeps together what is drawn consecutively. */
+        /* The menu is drawn from left to right, because a wide picture keeps consecutive packets together. */
         if (i == chosen) draw_stretched(LAYER_TEXT, flame, middle - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
         text_draw_centered(choices[i], middle, y, SMALL, i == chosen ? 0xA0F0FF : 0x686068);
         if (i == chosen) draw_stretched(LAYER_TEXT, flame, middle + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);

@@ -1,11 +1,11 @@
-/* A vertical menu. Its labels only name directions, because gamepads and keyboards name their other buttons differently, and
- * players choose keys of their own. */
+/* A vertical menu. Its labels mention no buttons except the directions, because gamepads and keyboards name the others
+ * differently, and players choose their own keys. */
 #ifndef TITLE_MENU_H
 #define TITLE_MENU_H
 
 #include "common/types.h"
 
-/* Up and Down change the choice; returns the current one. BUTTONS_YES confirm it. */
+/* Moves the choice with Up and Down, and returns the new one. The caller checks for BUTTONS_YES, which confirm it. */
 int menu_steer(int chosen, int count);
 void menu_draw(const char* const* choices, int count, int chosen, int middle, int top, u32 ticks);
 

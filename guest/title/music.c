@@ -3,7 +3,7 @@
 #include "guest/title/sound.h"
 
 typedef struct Note {
-    u16 when; /* in PARTs; 0xFFFF ends the song */
+    u16 when; /* in units of PART; 0xFFFF ends the song */
     u8 length, sound, pitch, volume, pan, layer;
 } Note;
 
@@ -18,12 +18,12 @@ enum { PART = 64 }; /* an eighth of an eighth note */
 
 static const Song* volatile s_song;
 static const Note* s_next;
-static i32 s_start; /* s_way when the song last started over */
+static i32 s_start; /* s_way at the time when the song last restarted */
 static volatile i32 s_way;
 static volatile i32 s_speed, s_layers;
 
 void music_play(SongName song, i32 speed) {
-    s_song = 0; /* without a song, the interrupt doesn't use the other variables */
+    s_song = 0; /* the interrupt ignores the other variables while there is no song */
     s_next = s_songs[song].notes;
     s_start = s_way = 0;
     s_speed = speed;

@@ -1,4 +1,4 @@
-/* The first pad, digital or analog. */
+/* Reads the first pad, which can be digital or analog. */
 #ifndef TITLE_PADS_H
 #define TITLE_PADS_H
 
@@ -15,15 +15,15 @@ enum {
     BUTTON_CIRCLE = 1 << 13,
     BUTTON_CROSS = 1 << 14,
     BUTTON_SQUARE = 1 << 15,
-    /* Any of the four, because gamepads name and place them differently. */
+    /* All four do the same, because gamepads name and place them differently. */
     BUTTONS_RIGHT_HAND = BUTTON_TRIANGLE | BUTTON_CIRCLE | BUTTON_CROSS | BUTTON_SQUARE,
     BUTTONS_YES = BUTTON_START | BUTTONS_RIGHT_HAND
 };
 
 typedef struct Pad {
-    u16 held, pressed; /* `pressed`: since the last look */
-    i32 steer;         /* from -4096, left, to 4096 */
-    u32 idle;          /* calls of pads_look() since it was last touched */
+    u16 held, pressed; /* `pressed` has the buttons pressed since the previous pads_look() */
+    i32 steer;         /* -4096 for left to 4096 for right */
+    u32 idle;          /* number of pads_look() calls since the pad was last touched */
 } Pad;
 
 extern Pad g_pad;

@@ -7,8 +7,8 @@
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, BACKGROUND = 1 << 15, ONE_BLOCK = 1 << 16 };
 enum { FRAME = 128, ICONS = 3, LOGBOOK_FRAME = 1 + ICONS, FRAMES };
 enum { DONE = 4, BUSY = 0x100, NEW = 0x2000, FAILED = 0x8000, SPECS = 4 };
-enum { NEW_EVENT = 2 };     /* the card was exchanged during a write, or it isn't formatted */
-enum { NOT_FOUND = 2 };     /* errno() */
+enum { NEW_EVENT = 2 };     /* event for a card that was exchanged during a write, or isn't formatted */
+enum { NOT_FOUND = 2 };     /* errno() if the file doesn't exist */
 enum { SIGN = 0x59444445 }; /* "EDDY" */
 
 static const char s_name[] = "bu00:BESLZZ-09017EMBER";
@@ -72,7 +72,7 @@ void save_load(void) {
     close(file);
 }
 
-/* Wide letters, as the console's card screen shows them. */
+/* Writes the title in wide letters, as the console's card screen shows them. */
 static void write_title(u8* to, const char* text) {
     for (; *text; text++) {
         u32 code = *text >= 'A' && *text <= 'Z' ? 0x8260 + (u32)(*text - 'A') : *text == '&' ? 0x8195 : 0x8140;
@@ -93,7 +93,7 @@ static void forget_events(void) {
     for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]);
 }
 
-/* Finds out why a file couldn't be opened: there is no card, or it isn't formatted. */
+/* Returns why a file couldn't be opened: there is no card, or it isn't formatted. */
 static SaveState what_is_wrong(void) {
     forget_events();
     if (!_card_load(0)) return SAVE_NO_CARD;
@@ -104,17 +104,18 @@ static SaveState what_is_wrong(void) {
 void save_store(void) {
     while (save_state() == SAVE_RUNS) {
     }
-    int tries = 2; /* the card may be exchanged in between */
+    int tries = 2; /* the card may be exchanged between the two calls */
     do {
-        close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails when it is there already */
+        close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails if the file exists already */
         s_handle = open(s_name, WRITE | BACKGROUND);
     } while (s_handle < 0 && --tries);
     if (s_handle < 0) {
-        /* A card that can be read, but doesn't have the file, was too full for it. */
+        /* The card can be read, but the file is still missing, so the card has no room for it. */
         s_state = errno() == NOT_FOUND ? SAVE_FULL : what_is_wrong();
         return;
     }
-    save_load(); /* once more: from here on, writing fails if the card is exchanged */
+    /* Reads the card again, because writing only fails if the card is exchanged after this point. */
+    save_load();
     fill_file();
     forget_events();
     s_state = SAVE_RUNS;

@@ -1,4 +1,4 @@
-/* What the memory card remembers. */
+/* The logbook, which is kept on the memory card. */
 #ifndef TITLE_SAVE_H
 #define TITLE_SAVE_H
 
@@ -7,17 +7,17 @@
 typedef struct Logbook {
     u32 score;
     u16 notes, lamps, longest;
-    u16 voyages; /* that reached the sea */
+    u16 voyages; /* number of voyages that reached the sea */
 } Logbook;
 extern Logbook g_logbook;
 
 typedef enum SaveState { SAVE_NO_CARD, SAVE_UNFORMATTED, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
 
 void save_start(void);
-/* Merges in what the card has. Call before the logbook is shown or written, because a savestate may have been loaded, or the
- * card exchanged. */
+/* Merges the card's logbook into g_logbook. Call it before the logbook is shown or written, because a savestate may have been
+ * loaded, or the card exchanged. */
 void save_load(void);
-/* Writes the logbook in the background; save_state() returns how that is going. */
+/* Writes the logbook in the background. save_state() returns the progress. */
 void save_store(void);
 SaveState save_state(void);
 

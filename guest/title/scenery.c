@@ -11,14 +11,14 @@ typedef struct Face {
 typedef struct Model {
     const Vertex* corners;
     const Face* faces;
-    u16 threes, face_count; /* corners come by threes */
+    u16 threes, face_count; /* `threes` is the number of groups of three corners */
 } Model;
 
 #include "models.h"
 
 enum { SIZES = 4, FIRE = GROUNDS, FIRE_LIGHT = 0x70C8FF };
 enum { MIRROR_DEPTH = 7000, MIRROR_REACH = 800 };
-enum { ACROSS = 2200, BESIDE = 480 }; /* how wide things are, to each side */
+enum { ACROSS = 2200, BESIDE = 480 }; /* how far objects reach to each side */
 
 static Matrix s_upright[SIZES], s_mirrored[SIZES];
 

@@ -40,26 +40,27 @@ enum { VOICES = 24, CHANNEL = 4, BLOCK = 16 };
 
 typedef struct Voice {
     u32 started; /* the number of the note that it plays */
-    i16 frames;  /* until it is released, or ITSELF, or HELD */
+    i16 frames;  /* frames until it is released, or ITSELF, or HELD */
     u8 held;
 } Voice;
 
 static Voice s_voices[VOICES];
 static u32 s_notes;
-static u32 s_settled; /* notes up to this one began before the last frame: their levels can be trusted */
+/* Notes up to this number began before the last frame, so the levels of their voices are valid. */
+static u32 s_settled;
 
 /* ---- The echo ---- */
 
-/* The echo of a fairly large valley. Delays and addresses are in units of 4 samples at 22050 Hz; addresses count from the start
- * of the echo's memory. */
+/* The echo of a fairly large valley. Delays and addresses are in units of 4 samples at 22050 Hz. Addresses are relative to the
+ * start of the echo's memory. */
 enum { ECHO_SIZE = 0x1000, ECHO_MEMORY = 0x10000 - ECHO_SIZE };
 enum { SAME_LEFT = 0xFF0, SAME_RIGHT = 0xE00, ACROSS_LEFT = 0xC00, ACROSS_RIGHT = 0xA00 };
 /* clang-format off */
 static const u16 ECHO[32] = {
     0x0050, 0x0036,                                 /* how far the two smoothing stages look back */
-    0x5800,                                         /* walls: how much high sound they give back */
-    0x3400, 0x2C00, 0x2800, 0x2400,                 /* four echoes heard */
-    0x5200,                                         /* walls: how much of all sound */
+    0x5800,                                         /* how much high sound the walls reflect */
+    0x3400, 0x2C00, 0x2800, 0x2400,                 /* volumes of the four echoes */
+    0x5200,                                         /* how much of all sound the walls reflect */
     0x4C00, 0x4400,                                 /* strength of the smoothing stages */
     SAME_LEFT, SAME_RIGHT,                          /* where sound enters */
     SAME_LEFT - 0x0A3, SAME_RIGHT - 0x0B1,          /* first and second echo */
@@ -68,7 +69,7 @@ static const u16 ECHO[32] = {
     ACROSS_LEFT - 0x0C7, ACROSS_RIGHT - 0x0D3,      /* third and fourth echo, from the other side */
     ACROSS_LEFT - 0x155, ACROSS_RIGHT - 0x161, ACROSS_LEFT - 0x1A7, ACROSS_RIGHT - 0x1C1,
     0x0800, 0x0700, 0x0600, 0x0500,                 /* the smoothing stages' memory */
-    0x6000, 0x6000                                  /* how much goes in */
+    0x6000, 0x6000                                  /* volume of the sound that enters */
 };
 /* clang-format on */
 
@@ -110,7 +111,8 @@ void sound_set_disc_volume(int volume) { SPU(DISC_LEFT) = SPU(DISC_RIGHT) = (u16
 
 /* ---- Voices ---- */
 
-/* Returns the oldest silent voice, else the oldest released one, else the oldest one that will end by itself. */
+/* Returns the oldest silent voice. If there is none, returns the oldest released one, and otherwise the oldest one that will
+ * end by itself. */
 static int choose_voice(void) {
     int best = 0;
     u32 best_rank = 0;
@@ -128,7 +130,7 @@ static int choose_voice(void) {
     return best;
 }
 
-/* 4096 for the sample's own speed at 44100 Hz. */
+/* Returns the value for a voice's pitch register. 4096 plays a sample at 44100 Hz. */
 static u16 speed(const Sound* sound, int pitch) {
     static const u16 within[13] = {4096, 4340, 4598, 4871, 5161, 5468, 5793, 6137, 6502, 6889, 7298, 7732, 8192};
     i32 way = pitch * 256 - sound->pitch + 10 * 12 * 256;
@@ -140,8 +142,8 @@ static u16 speed(const Sound* sound, int pitch) {
 }
 
 void sound_set_volume(int voice, int volume, int pan) {
-    /* Both sides together keep their power as a sound moves. The loudest stays at 11/16 of what a voice can
-     * do, so that all instruments together don't clip. */
+    /* As a sound moves, the power of both sides together stays the same. The loudest sound uses 11/16 of a voice's range, so
+     * that all instruments together don't clip. */
     VOICE(voice, VOLUME_LEFT) = (u16)(volume * 11 * cosine(pan * 8) >> 9);
     VOICE(voice, VOLUME_RIGHT) = (u16)(volume * 11 * sine(pan * 8) >> 9);
 }
@@ -153,7 +155,7 @@ static void key(int offset, int voice) {
         SPU(offset + 2) = (u16)(1 << (voice - 16));
 }
 
-/* Turns interrupts off: the music also starts notes, from an interrupt. */
+/* Turns interrupts off, because the music also starts notes from an interrupt. Returns the state for interrupts_restore(). */
 static u32 interrupts_off(void) {
     u32 status;
     __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(status));

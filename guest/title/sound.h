@@ -1,4 +1,4 @@
-/* The sound chip: our instruments and noises in its memory, 24 voices that play them, and an echo. */
+/* Controls the sound chip. 24 voices play our instruments and noises from the chip's memory, with an echo. */
 #ifndef TITLE_SOUND_H
 #define TITLE_SOUND_H
 
@@ -7,20 +7,21 @@
 
 enum { PAN_LEFT = 0, PAN_MIDDLE = 64, PAN_RIGHT = 128 };
 enum { LOUD = 127 };
-/* Instead of a number of frames: a voice is kept until it has died away, or until sound_stop. */
+/* Special values for a number of frames. With ITSELF, a voice is kept until its sound has died away, with HELD until
+ * sound_stop(). */
 enum { ITSELF = 0, HELD = -1 };
 
 void sound_start(void);
-/* `pitch` is in semitones: C4 is 60. For noises it is relative to their own pitch. Returns the voice, which is
- * released after `frames`. */
+/* Plays a sound and returns its voice, which is released after `frames`. `pitch` is in semitones, and C4 is 60. For noises, it
+ * is relative to their own pitch. */
 int sound_play(int sound, int pitch, int volume, int pan, int frames);
 void sound_stop(int voice);
 void sound_set_volume(int voice, int volume, int pan);
-/* Stops everything at once, except what the disc plays. */
+/* Stops all voices at once. Sound from the disc continues. */
 void sound_stop_all(void);
-/* What comes from the disc: film sound. */
+/* Sets the volume of sound from the disc, such as the film's. */
 void sound_set_disc_volume(int volume);
-/* Once a frame, from the VBLANK interrupt. */
+/* Called once per frame by the VBLANK interrupt. */
 void sound_tick(void);
 
 #endif

@@ -7,7 +7,8 @@
 static void draw_standing(int picture, i32 x, i32 y, i32 z, i32 width, i32 height, u32 color, int layer) {
     ScreenPoint point = camera_project(x, y, z);
     if (!point.depth) return;
-    enum { LARGEST = 500 }; /* the GPU skips larger pictures: a glow that comes close would suddenly go out */
+    /* The GPU skips larger pictures, so a glow that comes close would suddenly go out. */
+    enum { LARGEST = 500 };
     i32 w = clamp(camera_scale(width, point.depth), 1, LARGEST), h = clamp(camera_scale(height, point.depth), 1, LARGEST);
     draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2, point.y - h / 2, w,
                    h, color, BLEND_ADD);
@@ -51,7 +52,7 @@ void flat_draw(int number, i32 x, i32 y, i32 z, i32 size, i32 angle, u32 color) 
 typedef struct Spark {
     i32 x, y, z;
     i16 vx, vy, vz;
-    i16 life; /* steps to go */
+    i16 life; /* steps until it disappears */
     u32 color;
 } Spark;
 

@@ -10,7 +10,7 @@ static const u8 s_widths[LETTER_COUNT] = {LETTER_WIDTHS};
 
 void text_start(void) { draw_upload_all(s_small_letters); }
 
-/* A letter's index in the alphabet; -1 for blanks and whatever has no picture. */
+/* Returns a letter's index in the alphabet, or -1 for blanks and other characters without a picture. */
 static int letter_index(char letter) {
     static const char letters[] = LETTERS;
     int low = 0, high = LETTER_COUNT - 1;

@@ -1,4 +1,4 @@
-/* Text in our own alphabet, in two sizes. */
+/* Draws text in the game's own alphabet, in two sizes. */
 #ifndef TITLE_TEXT_H
 #define TITLE_TEXT_H
 
@@ -6,17 +6,17 @@
 
 enum { SMALL = 1, LARGE = 2 };
 
-/* Call this before drawing text or reading files: the request for a missing disc needs the small letters, which are part of the
- * program. */
+/* Loads the small letters, which are part of the program. Call it before drawing text or reading files, because the request for
+ * a missing disc needs them. */
 void text_start(void);
 
-/* In pixels. */
+/* Returns the width of a text in pixels. */
 int text_width(const char* text, int size);
-/* x is the left edge, y the top of the capitals. */
+/* Draws a text. x is its left edge, and y is the top of its capitals. */
 void text_draw(const char* text, int x, int y, int size, u32 color);
 void text_draw_centered(const char* text, int middle, int y, int size, u32 color);
 void text_draw_right(const char* text, int right, int y, int size, u32 color);
-/* Decimal, with at least so many digits. */
+/* Returns a number in decimal, with at least this many digits. */
 const char* text_of_number(u32 number, int digits);
 
 #endif

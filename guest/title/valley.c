@@ -75,8 +75,8 @@ static void project_row(Slice* slice, int number, u32 ticks) {
 
 /* ---- Between two rows ---- */
 
-/* Keeps the compiler from merging the comparisons, so that the host can move the edge for wider screens
- * (assets/wide_sites.py). */
+/* Returns whether a point is left of the screen. The assembly keeps the compiler from merging such comparisons, so that the
+ * host can move the edge for wider screens (assets/wide_sites.py). */
 static inline int is_left(i32 x) {
     __asm__("" : "+r"(x));
     return x < 0;
@@ -144,11 +144,11 @@ static void draw_water(const Slice* near, const Slice* far, i32 number, u32 tick
 
 /* ---- Above the river ---- */
 
-/* The sun sets early in the evening and is back in the morning, the moon has the night. */
+/* Draws the sun, which sets early in the evening and is back in the morning, and the moon, which shines at night. */
 static void draw_sun_and_moon(int horizon, int turn) {
     static const struct {
-        i16 from, to, gone; /* hours: it moves between the first two, and disappears at `gone` */
-        i16 x, start, end;  /* heights above the horizon */
+        i16 from, to, gone; /* hours; it moves between the first two, and disappears at `gone` */
+        i16 x, start, end;  /* `start` and `end` are heights above the horizon */
         u8 picture;
         u32 light;
     } lights[] = {
@@ -176,19 +176,19 @@ static void draw_sun_and_moon(int horizon, int turn) {
 
 static void draw_sky(const Camera* camera) {
     int horizon = camera_horizon();
-    int turn = camera->yaw * 250 / 652; /* of the camera, in pixels */
+    int turn = camera->yaw * 250 / 652; /* how far the camera has turned, in pixels */
     const Picture* sky = &g_pictures[PICTURE_SKY];
     const Picture* far = &g_pictures[PICTURE_FAR_HILLS];
     const Picture* near = &g_pictures[PICTURE_NEAR_HILLS];
     draw_panorama(LAYER_SKY, sky, turn, horizon - sky->height + 8);
     draw_sun_and_moon(horizon, turn);
     draw_panorama(LAYER_FAR_HILLS, far, turn + camera->x / 400, horizon - far->height + 6);
-    /* The water beyond the last row. */
+    /* Draws the water beyond the last row. */
     draw_box(LAYER_FAR_HILLS, 0, horizon + 2, SCREEN_WIDTH, 40, color_scale(g_light.water_far, 240), 0);
     draw_panorama(LAYER_HILLS, near, turn + camera->x / 200 + 90, horizon - near->height + 10);
 }
 
-/* Folded cranes on their way to the sea. */
+/* Draws folded cranes on their way to the sea. */
 static void draw_birds(const Camera* camera, u32 ticks) {
     enum { BIRDS = 5, WING = 300, CYCLE = 3600 };
     i32 way = (i32)(ticks % CYCLE) * 6 - 6000;
@@ -220,7 +220,7 @@ static void draw_birds(const Camera* camera, u32 ticks) {
 void valley_draw(const Camera* camera, u32 ticks) {
     Slice *near = &SCRATCH->slices[0], *far = &SCRATCH->slices[1];
     light_draw_palettes();
-    draw_background(color_scale(g_light.water_far, 240)); /* slightly darker, as the water's texture makes it */
+    draw_background(color_scale(g_light.water_far, 240)); /* slightly darker, to match the water's texture */
     camera_look(camera);
     draw_sky(camera);
     prepare_colors();

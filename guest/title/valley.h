@@ -1,10 +1,11 @@
-/* The valley in three dimensions: sky, mountains, the river, its banks and what stands on them. */
+/* Draws the valley in three dimensions: sky, mountains, the river, its banks and what stands on them. */
 #ifndef TITLE_VALLEY_H
 #define TITLE_VALLEY_H
 
 #include "guest/title/geometry.h"
 
-/* `ticks` moves the water. Leaves the camera set for whatever else is drawn. */
+/* Draws the valley from the camera's position. `ticks` moves the water. The camera stays set, so that the caller can draw
+ * more. */
 void valley_draw(const Camera* camera, u32 ticks);
 
 #endif

@@ -1,14 +1,15 @@
-/* What the valley's parts share. */
+/* Internal declarations that the valley's source files share. */
 #ifndef TITLE_VALLEY_LOCAL_H
 #define TITLE_VALLEY_LOCAL_H
 
 #include "guest/title/course.h"
 #include "guest/title/light.h"
 
-enum { GROUNDS = MATERIALS * 4, COLORS = GROUNDS + 1, SURFACES = 3 }; /* colors go through the engine by threes */
+/* COLORS is a multiple of 3, because the engine processes three colors at a time. */
+enum { GROUNDS = MATERIALS * 4, COLORS = GROUNDS + 1, SURFACES = 3 };
 enum { BANK_POINTS = 10, WATER_POINTS = 5, ROW_POINTS = BANK_POINTS + WATER_POINTS, MODEL_POINTS = 84 };
 
-/* A row as the geometry engine leaves it. */
+/* A row after the geometry engine has projected it. */
 typedef struct Slice {
     u32 points[ROW_POINTS];
     i32 depth;
@@ -16,7 +17,7 @@ typedef struct Slice {
     u32 water[SURFACES];
 } Slice;
 
-/* The processor's fast memory holds what every row needs. */
+/* Data that is needed for every row, and is therefore in the processor's fast memory. */
 typedef struct Scratch {
     Slice slices[2];
     u32 ground[COLORS]; /* the materials' colors at this time of day */
@@ -25,9 +26,9 @@ typedef struct Scratch {
 } Scratch;
 #define SCRATCH ((Scratch*)0x1F800000)
 
-/* Once a frame, after the camera has been set. */
+/* Call this once per frame, after the camera has been set. */
 void scenery_begin(void);
-/* The things of one row. */
+/* Draws the objects of one row. */
 void scenery_draw(int row, const Slice* slice);
 void scenery_end(void);
 

@@ -1,19 +1,19 @@
-"""Country flags for players' names: flags.py FILE.png. A sheet of 26 by 26, a row for each first letter of the country's
-code, a column for each second. Only flags that can be drawn with a few plain shapes are included; for other countries, the
-launcher shows the code."""
+"""Draws the country flags for players' names: flags.py FILE.png. The file is a sheet of 26 by 26 flags, with a row for the
+first letter of the country's code and a column for the second. It only has flags that can be drawn with a few plain shapes.
+For other countries, the launcher shows the code."""
 import math
 import struct
 import sys
 import zlib
 
-WIDTH, HEIGHT, FINE = 36, 24, 3  # of one flag; samples along each side of a pixel
+WIDTH, HEIGHT, FINE = 36, 24, 3  # size of a flag in pixels, and samples along each side of a pixel
 WHITE, RED = 'ffffff', 'd21034'
 
 # ---- Shapes: a color, and whether a place is in it. Flags are 3 wide and 2 high. ----
 
 
 def stripes(across, parts):
-    """Stripes in these colors; "2:color" is twice as wide."""
+    """Returns stripes in these colors. A stripe like "2:color" is twice as wide."""
     parts = [(float(p.split(':')[0]), p.split(':')[1]) if ':' in p else (1.0, p) for p in parts.split()]
     total, at, shapes = sum(size for size, _ in parts), 0.0, []
     for size, color in parts:

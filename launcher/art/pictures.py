@@ -1,9 +1,9 @@
-"""Draws the launcher's default pictures: pictures.py PAINTER FOLDER. Launchers with better ones can bring their own files."""
+"""Draws the launcher's default pictures: pictures.py PAINTER FOLDER. A launcher can replace them with files of its own."""
 import os
 import struct
 import sys
 
-sys.path.insert(0, sys.argv[1])  # the folder with the title's paint.py
+sys.path.insert(0, sys.argv[1])  # the folder that has the title's paint.py
 from paint import Canvas, circle, mix, rgb  # noqa: E402
 
 BODY, EDGE, DEEP, LIGHT = rgb('aab3c8'), rgb('5d6780'), rgb('2a3145'), rgb('e9edf7')
@@ -36,7 +36,7 @@ def lit(top, bottom, height):
 
 
 def handles(grow=0.0):
-    """The grips, as thick strokes that the body's plate joins."""
+    """Returns the grips as thick strokes, which the plate of the body connects."""
     return [((96, 84), (70, 196), 34 + grow), ((264, 84), (290, 196), 34 + grow)]
 
 
@@ -67,7 +67,7 @@ def pad(sticks):
 
 
 def tapered(x0, y0, x1, y1, r0, r1):
-    """Two circles, and the area between them."""
+    """Returns the outline of two circles and the area between them."""
     points = [(x0 + a * r0, y0 + b * r0) for a, b in circle(0, 0, 1, 48)]
     points += [(x1 + a * r1, y1 + b * r1) for a, b in circle(0, 0, 1, 48)]
     return hull(points)

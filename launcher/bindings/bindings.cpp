@@ -12,7 +12,7 @@
 
 static struct { std::string config = "config.ini", keybinds = "keybinds.ini"; } s_paths;
 
-// In the launcher's order, which differs from that of keybinds.ini.
+// Names of the rows in the launcher's order, which differs from that of keybinds.ini.
 static constexpr const char* PSX_ROWS[LAUNCHER_PAD_ROWS] = {
     "up", "down", "left",  "right",  "triangle", "circle",  "cross",   "square",   "l1",    "l2",      "r1",      "r2",
     "l3", "r3",   "start", "select", "ls_up",    "ls_down", "ls_left", "ls_right", "rs_up", "rs_down", "rs_left", "rs_right"};

@@ -1,4 +1,4 @@
-// Shared by the bindings' own files.
+// Internal declarations that the files of the bindings share.
 #pragma once
 
 #include "launcher/bindings/pad_store.h"
@@ -8,6 +8,6 @@
 inline bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 inline bool is_player_number(int player) { return player >= 1 && player <= LAUNCHER_PLAYERS; }
 
-TuiPadBindsStore& psx_pad_binds(); // input.ini next to keybinds.ini
+TuiPadBindsStore& psx_pad_binds(); // the store for input.ini, which is next to keybinds.ini
 
-void reload_player_display(LauncherModel* model, int player); // the labels of one player
+void reload_player_display(LauncherModel* model, int player); // updates the labels of one player

@@ -14,7 +14,8 @@ static bool plays_with_gamepad(const LauncherModel* model, int index) {
     return model->settings.source[index] == SOURCE_GAMEPAD;
 }
 
-// Whether another of the first `players` has a gamepad with this GUID, or (is_held) this very gamepad.
+// Returns whether another of the first `players` players has a gamepad with this GUID. is_held checks for one particular
+// gamepad instead.
 static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than, int players) {
     for (int i = 0; i < players; i++)
         if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() && guid == model->settings.guid[i]) return true;
@@ -27,8 +28,8 @@ static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, 
     return false;
 }
 
-// Finds the player's gamepad. All gamepads of one model have the same GUID. Of these, prefers one that no other player has, and
-// then the one that this player had.
+// Finds the player's gamepad. All gamepads of one model have the same GUID. Among these, prefers one that no other player has,
+// and then the one that this player had.
 static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index, Pads pads) {
     const LauncherGamepadInfo* found = nullptr;
     int best = -1;
@@ -41,8 +42,8 @@ static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index
     return found;
 }
 
-// Chooses a gamepad for a player without one. Prefers a model that no other player has, then any gamepad that is free, and else
-// takes the first.
+// Chooses a gamepad for a player without one. Prefers a model that no other player has, and then any free gamepad. If there is
+// neither, takes the first gamepad.
 static const LauncherGamepadInfo* choose_pad(const LauncherModel* model, int index, Pads pads, int players) {
     for (const LauncherGamepadInfo& pad : pads)
         if (has_text(pad.guid) && !is_taken(model, pad.guid, index, players)) return &pad;
@@ -141,7 +142,8 @@ void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
     reload_player_display(model, index + 1);
 }
 
-static const char* guid_of(const LauncherModel* model, int player) { // "": that player has no known gamepad
+// Returns "" if the player has no known gamepad.
+static const char* guid_of(const LauncherModel* model, int player) {
     const bool has_one = is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
     return has_one ? model->settings.guid[player - 1] : "";
 }

@@ -1,4 +1,4 @@
-// Changes one key of an INI file, and nothing else in it.
+// Changes one key of an INI file and keeps everything else.
 #include "launcher/bindings/bindings.h"
 #include "launcher/text.h"
 #include "platform/files.h"
@@ -35,7 +35,7 @@ bool sets_key(const char* text, const std::string& key) {
     return same_in_any_case(std::string_view(text).substr(0, key.size()), key) && *after_blanks(text + key.size()) == '=';
 }
 
-// Finds the key's line, or else one that is commented out. Returns `end` if there is neither.
+// Finds the line that sets the key, or else a commented-out one. Returns `end` if there is neither.
 size_t find_key(const Lines& lines, size_t start, size_t end, const std::string& key) {
     for (size_t i = start; i < end; i++)
         if (sets_key(after_blanks(lines[i].c_str()), key)) return i;
@@ -62,7 +62,7 @@ void set_in(Lines& lines, const std::string& section, const std::string& key, co
         lines[at] = line;
         return;
     }
-    while (end > start && !*after_blanks(lines[end - 1].c_str())) end--; // blank lines stay below
+    while (end > start && !*after_blanks(lines[end - 1].c_str())) end--; // the new line goes above trailing blank lines
     lines.insert(lines.begin() + long(end), line);
 }
 

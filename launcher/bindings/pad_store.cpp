@@ -23,7 +23,8 @@ std::string sibling_path(const std::string& path, const char* name) {
 
 // --- The file ---
 
-// Reads the file again first, because the player may have edited it. False: the change couldn't be saved.
+// Applies an edit and saves the file. Reads the file again first, because the player may have edited it. Returns false if the
+// change couldn't be saved.
 template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit& edit) {
     constexpr u64 LARGEST_FILE = 1 << 20;
     const TuiPadBindsSpec& spec = *store.spec;
@@ -42,7 +43,7 @@ template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit&
     return false;
 }
 
-// Resets each direction that shares the default control of another direction. Old files had directions mixed up.
+// Resets each direction that shares the default control of another direction, because old files had directions mixed up.
 static void heal_cardinals(const TuiPadBindsSpec& spec, PadFile& file, const std::string& guid) {
     const auto is_pressed_by = [&](u32 row, u32 owner) {
         const PadSources& sources = guid.empty() ? file.sources : file.find(guid)->sources;
@@ -67,7 +68,7 @@ static void load(TuiPadBindsStore& store) {
 // --- One store for each console ---
 
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path) {
-    static std::list<TuiPadBindsStore> s_stores; // references to them stay valid
+    static std::list<TuiPadBindsStore> s_stores; // a list, because references to its elements have to stay valid
     const auto known =
         std::find_if(s_stores.begin(), s_stores.end(), [&](const TuiPadBindsStore& store) { return store.spec == &spec; });
     TuiPadBindsStore& store = known == s_stores.end() ? s_stores.emplace_back() : *known;
@@ -115,7 +116,7 @@ static std::string source_name(int kind, int index, int sign) {
 
 // Creates the gamepad's profile if it has none, then calls `edit`.
 template <typename Edit> static bool change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
-    constexpr size_t MOST_PROFILES = 16; // a file with more of them keeps them
+    constexpr size_t MOST_PROFILES = 16; // a file that already has more profiles keeps them
     if (guid.empty()) return false;
     bool has_room = true;
     const bool is_kept = change(store, [&](PadFile& file) {

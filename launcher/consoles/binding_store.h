@@ -1,21 +1,22 @@
-// The keys and buttons of the other consoles' launchers. Each console keeps them in a file of its own, and has one row of
-// functions here, which launcher/bindings/bindings.h calls.
+// The keys and buttons of the other consoles' launchers. Each console keeps them in a file of its own, and has a table of
+// functions for them. The functions in launcher/bindings/bindings.h use these tables.
 #pragma once
 
 #include "launcher/model/model.h"
 
-struct ConsoleBindings { // players and rows from 0; the functions for pads may be null
-    const char* profile; // null: for consoles without a row of their own
+// Reads and changes the bindings of one console. Players and rows count from 0. The functions for pads may be null.
+struct ConsoleBindings {
+    const char* profile; // null in the table for consoles without one of their own
     const char* default_file;
     void (*load)(const std::string& path);
-    u32 (*key)(int player, u32 row, u32 slot); // scancode; 0: none
+    u32 (*key)(int player, u32 row, u32 slot); // returns a scancode, or 0 for none
     void (*set_key)(int player, u32 row, u32 slot, u32 key);
     std::string (*pad_label)(const LauncherModel* model, int player, u32 row);
-    void (*set_pad)(LauncherModel* model, int player, u32 row, int kind, int index,
-                    int sign); // PadBindingKind
+    // `kind` is a PadBindingKind.
+    void (*set_pad)(LauncherModel* model, int player, u32 row, int kind, int index, int sign);
     void (*reset_keys)(int player);
     void (*reset_pad)(LauncherModel* model, int player);
 };
 extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS, GENERIC_BINDINGS;
 
-const ConsoleBindings* console_bindings(const LauncherModel* model); // null for the PlayStation
+const ConsoleBindings* console_bindings(const LauncherModel* model); // returns null for the PlayStation

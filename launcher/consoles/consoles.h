@@ -1,5 +1,5 @@
-// What only other consoles' launchers offer: cartridges in a controller's pak, battery saves, passwords, patches. Functions do
-// nothing if the game doesn't offer their feature. Disc consoles offer none of them.
+// Features that only other consoles' launchers offer: cartridges in a controller's pak, battery saves, passwords and patches. A
+// function does nothing if the game doesn't offer its feature. Disc consoles offer none of them.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -23,10 +23,11 @@ void launcher_model_password_commit(LauncherModel* model, const char* text);
 void launcher_model_set_rom_patch(LauncherModel* model, const char* path);
 void launcher_model_clear_rom_patch(LauncherModel* model);
 void launcher_model_toggle_rom_patch(LauncherModel* model);
-bool launcher_model_prepare_rom_patch(LauncherModel* model); // before a launch; false: rom_patch_status says why
+// Call before a launch. Returns false if the game couldn't be patched, with the reason in rom_patch_status.
+bool launcher_model_prepare_rom_patch(LauncherModel* model);
 void launcher_model_toggle_msu1(LauncherModel* model);
 void launcher_model_set_msu1_dir(LauncherModel* model, const char* folder);
-void launcher_model_apply_msu1_patch(LauncherModel* model); // to a copy of the game
+void launcher_model_apply_msu1_patch(LauncherModel* model); // patches a copy of the game
 void launcher_model_skip_msu1_patch(LauncherModel* model);
 void lm_persist_cart_rom(const LauncherModel* model); // remembers which file was played
 

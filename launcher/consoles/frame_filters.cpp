@@ -6,7 +6,7 @@
 
 namespace {
 
-struct Frame { // as the caller has it
+struct Frame {
     u32* pixels;
     int width, height, stride;
 
@@ -19,7 +19,7 @@ struct StoredFrame {
     int width = 0, height = 0;
     bool valid = false;
 
-    // False: there is no previous frame of this size.
+    // Returns false if there is no previous frame of this size.
     bool matches(const Frame& frame) {
         if (frame.width == width && frame.height == height) return valid;
         width = frame.width;
@@ -46,7 +46,8 @@ struct Average {
     int sum() const { return channels[0] + channels[1] + channels[2]; }
 };
 
-Average measure(const Frame& frame) { // of one pixel in eight
+// Measures the average color. One pixel in eight is enough.
+Average measure(const Frame& frame) {
     u64 sums[3] = {}, count = 0;
     for (int y = 0; y < frame.height; y += 2)
         for (int x = 0; x < frame.width; x += 4, count++)
@@ -103,9 +104,9 @@ struct tovel_flash_guard {
     StoredFrame output; // the last frame as it was shown
     Average shown, input;
     int limit = 12;
-    int direction = 0; // of the last flash: 1 brighter, -1 darker
+    int direction = 0; // direction of the last flash: 1 for brighter, -1 for darker
     int hold_frames = 0;
-    int consecutive = 0; // frames softened in a row
+    int consecutive = 0; // number of frames in a row that were softened
     tovel_flash_guard_stats stats = {};
 };
 
@@ -123,7 +124,7 @@ void tovel_flash_guard_get_stats(const tovel_flash_guard* guard, tovel_flash_gua
     if (guard) out->holding = guard->hold_frames > 0;
 }
 
-// Flicker is worse than a single change: once the brightness reverses, all changes are softened for a while.
+// Softens all changes for a while once the brightness reverses, because flicker is worse than a single change.
 static void note_change(tovel_flash_guard& guard, const Average& now) {
     constexpr int HOLD = 44;
     const int change = now.distance(guard.input), towards = now.sum() - guard.input.sum();
@@ -139,7 +140,8 @@ static void note_change(tovel_flash_guard& guard, const Average& now) {
     guard.direction = direction;
 }
 
-static u32 moved(u32 from, u32 to, int weight) { // of 256
+// Moves a color toward another one. `weight` is in 256ths.
+static u32 moved(u32 from, u32 to, int weight) {
     u32 pixel = to & 0xFF000000;
     for (int shift = 0; shift < 24; shift += 8) {
         const int before = int(from >> shift & 255), after = int(to >> shift & 255);

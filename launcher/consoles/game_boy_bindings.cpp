@@ -1,5 +1,5 @@
-// Game Boy: two keys for each of eight buttons, as lines "keyboard.up.0=key:82" among others in runtime_prefs.ini. Each
-// key can be bound only once.
+// The Game Boy's bindings. Each of eight buttons has two keys, which are stored in runtime_prefs.ini as lines like
+// "keyboard.up.0=key:82", among others. Each key can be bound only once.
 #include "common/ini_lines.h"
 #include "launcher/consoles/binding_store.h"
 #include "platform/files.h"

@@ -1,4 +1,4 @@
-// Keys of two players, for consoles without a file of their own.
+// The keys of two players, for consoles that have no file of their own.
 #include "common/ini_lines.h"
 #include "config/keybinds.h"
 #include "launcher/consoles/binding_store.h"
@@ -11,8 +11,8 @@ enum { PLAYERS = 2, ROWS = 16 };
 
 static constexpr struct {
     const char* name;
-    u32 usual;   // scancode
-    int on_page; // row of the pages; -1: it has none
+    u32 usual;   // default scancode
+    int on_page; // row on the launcher's pages, or -1 if it has none
 } s_rows[ROWS] = {{"a", 27, 4},      {"b", 29, 5},        {"x", 22, 6},  {"y", 4, 7},     {"l", 6, 8},     {"r", 25, 9},
                   {"start", 40, 10}, {"select", 229, 11}, {"up", 82, 0}, {"down", 81, 1}, {"left", 80, 2}, {"right", 79, 3},
                   {"l2", 20, -1},    {"r2", 8, -1},       {"l3", 0, -1}, {"r3", 0, -1}};
@@ -88,7 +88,7 @@ static void reset_keys(int player) {
 }
 
 u32 tovelui_keybinds_read_player(const bool* held, int player) {
-    constexpr int ORDER[] = {1, 3, 7, 6, 8, 9, 10, 11, 0, 2, 4, 5}; // in s_rows
+    constexpr int ORDER[] = {1, 3, 7, 6, 8, 9, 10, 11, 0, 2, 4, 5}; // indexes in s_rows
     constexpr u32 SCANCODES = 512;                                  // larger numbers are mouse buttons
     u32 buttons = 0;
     for (const int row : ORDER) {

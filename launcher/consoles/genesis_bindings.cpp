@@ -1,4 +1,4 @@
-// Genesis: keys and gamepad buttons of four players, in sections [input.p1] of settings.ini.
+// The Genesis's bindings: keys and gamepad buttons of four players. They are in sections like [input.p1] of settings.ini.
 #include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
@@ -10,12 +10,12 @@
 enum { PLAYERS = 4, ROWS = 12 };
 
 struct PadBinding {
-    int kind, index, sign; // PadBindingKind; -1 or 1 for axes
+    int kind, index, sign; // `kind` is a PadBindingKind; `sign` is -1 or 1 for axes
 };
 
 static constexpr struct {
     const char* name;
-    u32 keys[2]; // of the first two players
+    u32 keys[2]; // default keys of the first two players
     int pad_button;
 } s_rows[ROWS] = {{"Up", {82, 12}, 11}, {"Down", {81, 14}, 12}, {"Left", {80, 13}, 13}, {"Right", {79, 15}, 14},
                   {"A", {29, 17}, 1},   {"B", {27, 16}, 0},     {"C", {6, 54}, 2},      {"Start", {40, 229}, 6},

@@ -1,5 +1,5 @@
-// N64: keys, and what all gamepads have in common, as lines "kb.A.0=key:27" in input.cfg; each gamepad's own layout in
-// input.ini beside it.
+// The N64's bindings. Keys, and what all gamepads have in common, are lines like "kb.A.0=key:27" in input.cfg. Each gamepad's
+// own layout is in input.ini next to it.
 #include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/bindings/pad_store.h"
@@ -17,7 +17,7 @@ enum Device { KEYBOARD, PAD };
 namespace {
 
 struct Field {
-    int kind, number; // of KINDS; 0: unbound
+    int kind, number; // `kind` is an index in KINDS; 0 if unbound
 };
 
 } // namespace
@@ -27,7 +27,7 @@ enum { KEY = 1, BUTTON, AXIS_UP, AXIS_DOWN };
 
 static constexpr const char* DEVICE_NAMES[DEVICES] = {"kb", "pad"};
 static constexpr struct {
-    const char *name, *pad_key, *pad_source; // in input.cfg; in input.ini
+    const char *name, *pad_key, *pad_source; // `name` is for input.cfg, the others are for input.ini
     u32 keys[SLOTS];
     Field pads[SLOTS];
 } s_rows[ROWS] = {
@@ -99,7 +99,7 @@ static void load(const std::string& path) {
                 for (u32 slot = 0; slot < SLOTS; slot++) {
                     if (key != lowered(fmt::format("{}.{}.{}", DEVICE_NAMES[device], s_rows[row].name, slot))) continue;
                     s_fields[device][row][slot] = read_field(value);
-                    if (slot == 0) s_fields[device][row][1] = {}; // the line of the alternate binding follows, if there is one
+                    if (slot == 0) s_fields[device][row][1] = {}; // the line of the alternate binding follows if there is one
                 }
     };
     read_ini(
@@ -157,7 +157,8 @@ static std::string field_label(const Field& field) {
     return field.kind ? fmt::format("{}:{}", KINDS[field.kind], field.number) : "—";
 }
 
-static const char* guid_of(const LauncherModel* model, int index) { // "": that player has no known gamepad
+// Returns "" if the player has no known gamepad.
+static const char* guid_of(const LauncherModel* model, int index) {
     const bool has_one = console_bindings(model) == &N64_BINDINGS && index >= 0 && index < LAUNCHER_PLAYERS &&
                          model->settings.source[index] == SOURCE_GAMEPAD;
     return has_one ? model->settings.guid[index] : "";

@@ -1,4 +1,4 @@
-// NES: keys of four players, the light gun and a camera, in keybinds.ini.
+// The NES's bindings: keys of four players, the light gun and a camera. They are in keybinds.ini.
 #include "common/ini_lines.h"
 #include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"

@@ -1,4 +1,4 @@
-// Bindings that only some other consoles' launchers have. On any other console these do nothing. Players count from 1.
+// Bindings that only some of the other consoles have. The functions do nothing for any other console. Players count from 1.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -7,11 +7,11 @@ struct LauncherGamepadInfo;
 
 // --- Any console: the names and layouts that it keeps for each gamepad ---
 struct ConsoleGamepads {
-    bool (*save)(LauncherModel* model, int player); // false: it couldn't be saved
+    bool (*save)(LauncherModel* model, int player); // returns false if it couldn't be saved
     void (*rename)(LauncherModel* model, int player, const char* name);
     void (*remove)(LauncherModel* model, int player);
 };
-const ConsoleGamepads* console_gamepads(const LauncherModel* model); // null: it keeps none
+const ConsoleGamepads* console_gamepads(const LauncherModel* model); // returns null if the console keeps none
 
 // --- NES: light gun, and the keys of a camera ---
 void launcher_binds_set_zapper(LauncherModel* model, bool mouse, bool crosshair);

@@ -1,4 +1,4 @@
-// Patched games. The patched copy is kept in a folder of its own, under a name made of both files' checksums.
+// Patches games. The patched copy is kept in a folder of its own, under a name made of both files' checksums.
 #include "launcher/consoles/rom_patch.h"
 
 #include "common/crc32.h"
@@ -56,7 +56,7 @@ static std::string extension_of(const std::string& path) {
     return extension.empty() || extension.size() >= 13 ? ".rom" : extension;
 }
 
-// "" when the patched copy is ready, else why it isn't.
+// Makes the patched copy of the game. Returns "" if it is ready, or else the reason why it isn't.
 static std::string make_patched(LauncherModel* model) {
     TovelLauncherCSettings& s = model->settings;
     const TovelLauncherCGameInfo& info = model->info;

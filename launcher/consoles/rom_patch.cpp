@@ -27,7 +27,8 @@ bool rom_patch_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
 
 // --- IPS: records of offset, size and data; size 0 is a run of one byte ---
 
-static bool write_at(std::vector<u8>& out, u64 offset, u64 size) { // extends `out` with zeros
+// Makes room for a write, and fills new space with zeros. Returns false if the result would be too large.
+static bool write_at(std::vector<u8>& out, u64 offset, u64 size) {
     if (offset + size > LARGEST_RESULT) return false;
     if (out.size() < offset + size) out.resize(offset + size);
     return true;
@@ -41,7 +42,7 @@ bool ips_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
     out.assign(source.begin(), source.end());
     patch = patch.subspan(5);
     if (patch.size() < offset_size) return false;
-    const auto take = [&](size_t size, u64& value) { // big-endian
+    const auto take = [&](size_t size, u64& value) { // reads a big-endian number
         if (patch.size() < size) return false;
         value = 0;
         for (size_t i = 0; i < size; i++) value = value << 8 | patch[i];
@@ -70,7 +71,7 @@ namespace {
 struct BpsReader {
     Bytes rest;
 
-    // Seven bits per byte, the lowest first. Each further byte also adds 1 at its own place value.
+    // Reads a number with seven bits per byte, the lowest bits first. Each further byte also adds 1 at its own place value.
     bool number(u64& value) {
         constexpr int MOST_BYTES = 10;
         value = 0;
@@ -88,7 +89,8 @@ struct BpsReader {
         return false;
     }
 
-    bool move(i64& cursor) { // the sign is the lowest bit
+    // Reads a distance, whose lowest bit is the sign, and moves the cursor by it.
+    bool move(i64& cursor) {
         u64 value;
         if (!number(value)) return false;
         const i64 distance = i64(value >> 1);
@@ -139,7 +141,8 @@ bool bps_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
             break;
         case TARGET_COPY:
             if (!reader.move(target_at) || u64(target_at) >= at) return false;
-            for (u64 i = 0; i < length; i++) out[at + i] = out[u64(target_at) + i]; // the ranges may overlap
+            // Copies byte by byte, because the ranges may overlap.
+            for (u64 i = 0; i < length; i++) out[at + i] = out[u64(target_at) + i];
             target_at += i64(length);
             break;
         }

@@ -1,4 +1,4 @@
-// Battery saves, and passwords stored in them.
+// Handles battery saves, and passwords that are stored in them.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/model.h"
 #include "launcher/text.h"

@@ -23,10 +23,10 @@ using Info = TovelLauncherCGameInfo;
 
 struct Row {
     const char *section, *key;
-    size_t offset, text_size; // text_size 0: a number
-    const Word* words;        // null: decimal
+    size_t offset, text_size; // `text_size` is 0 for numbers
+    const Word* words;        // null for decimal numbers
     i32 min, max;
-    i32 Info::*gate; // null: always
+    i32 Info::*gate; // the row is ignored while this is 0; null if the row always applies
 };
 #define NUMBER(member) offsetof(Settings, member), 0
 #define TEXT(member) offsetof(Settings, member), sizeof(Settings::member), nullptr, 0, 0

@@ -1,5 +1,5 @@
-// SNES: config.ini has a list of gamepad buttons for each of two players, and for each saved gamepad. Keys are handled by
-// generic_bindings.cpp.
+// The SNES's bindings. config.ini has a list of gamepad buttons for each of two players, and for each saved gamepad.
+// generic_bindings.cpp handles the keys.
 #include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
@@ -13,11 +13,11 @@
 #include <array>
 
 enum { PLAYERS = 2, ROWS = 12 };
-using Order = std::array<std::string, ROWS>; // names of gamepad buttons; "" for none
+using Order = std::array<std::string, ROWS>; // names of gamepad buttons, or "" for none
 
 static const Order USUAL_ORDER = {"DpadUp", "DpadDown", "DpadLeft", "DpadRight", "Back", "Start",
                                   "B",      "A",        "Y",        "X",         "Lb",   "Rb"};
-static constexpr u32 PLACES[ROWS] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4}; // index in an Order, by the pages' rows
+static constexpr u32 PLACES[ROWS] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4}; // index in an Order for each row of the pages
 
 static const char* config_file(const LauncherModel* model) { return text_or(model->info.config_ini_path, "config.ini"); }
 static bool is_snes(const LauncherModel* model, int index) {
@@ -110,8 +110,8 @@ const ConsoleBindings SNES_BINDINGS = {"snes", "keybinds.ini", load, key, set_ke
 
 // --- Saved gamepads ---
 
-static std::string profile_section(const LauncherModel* model,
-                                   int player) { // "": that player has no known gamepad
+// Returns the section of the player's gamepad, or "" if the player has no known gamepad.
+static std::string profile_section(const LauncherModel* model, int player) {
     const int index = player - 1;
     if (!is_snes(model, index) || model->settings.source[index] != SOURCE_GAMEPAD) return "";
     return has_text(model->settings.guid[index]) ? std::string("Controller.") + model->settings.guid[index] : "";

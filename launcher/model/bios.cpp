@@ -1,5 +1,5 @@
-// Choosing a BIOS. The host says whether an image can be used at once, only after it was built into the program, or not at all.
-// The empty path is the built-in BIOS.
+// Handles the choice of a BIOS. The host says whether an image can be used at once, only after it was built into the program,
+// or not at all. The empty path stands for the built-in BIOS.
 #include "launcher/model/model_local.h"
 
 #include <filesystem>
@@ -61,7 +61,7 @@ static std::string full_path(const char* path) {
     return error ? path : full;
 }
 
-// Some file systems are case-insensitive.
+// Returns whether two paths name the same file. Some file systems are case-insensitive.
 static bool is_same_file(const std::string& a, const std::string& b) {
     std::error_code error;
     if (!same_in_any_case(a, b)) return false;
@@ -123,7 +123,8 @@ static void build_bios_in(LauncherModel* model) {
     if (model->job.running) return;
     if (launcher_model_bios_prepare_available(model) && has_text(model->settings.bios_path))
         return launcher_model_begin_bios_prepare(model);
-    if (model->info.toolchain_step && !model->setup.toolchain_ready && !check_toolchain(model)) { // the build tools come first
+    // The build tools are needed first.
+    if (model->info.toolchain_step && !model->setup.toolchain_ready && !check_toolchain(model)) {
         model->setup.open = true;
         model->setup.media_step = false;
         return;

@@ -1,4 +1,4 @@
-// Captures: waiting for the next key or button, and what it is for.
+// Captures the next key or button, and keeps track of what it is for.
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
@@ -70,7 +70,7 @@ void launcher_model_set_captured_pad(LauncherModel* model, int code) {
 }
 
 int launcher_model_assist_pad_button_capture_binding(const LauncherModel* model, int shortcut, u32 button) {
-    if (button >= 31) return 0; // a mask of it wouldn't fit
+    if (button >= 31) return 0; // its mask wouldn't fit
     return shortcut == model->direct_shortcut ? 1000 + (1 << button) : int(button) + 1;
 }
 

@@ -14,7 +14,8 @@ std::vector<SettingChoice> setting_choices(const LauncherModel* model, const Cho
     return choices;
 }
 
-static size_t place_of(const std::vector<SettingChoice>& choices, i32 value) { // past the end: not found
+// Returns the index of a value, or the size of the list if it isn't there.
+static size_t place_of(const std::vector<SettingChoice>& choices, i32 value) {
     return size_t(std::ranges::find(choices, value, &SettingChoice::value) - choices.begin());
 }
 static size_t nearest_place(const std::vector<SettingChoice>& choices, i32 value) {

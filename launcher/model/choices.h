@@ -14,11 +14,12 @@ struct SettingChoice {
 
 struct ChoiceSetting {
     i32 TovelLauncherCSettings::*setting;
-    SettingChoice usual[7] = {};                                      // ends at the first without a label
+    SettingChoice usual[7] = {};                                      // ends at the first entry without a label
     TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // the game's own choices, if any, replace `usual`
 
-    // For values that aren't in the list: the value that a step changes them to, and their label ("{}": the number). Without
-    // these, they count as the first value if they are lower, else as the last.
+    // Used for values that aren't in the list. The next step changes such a value to `after_others`, and its label is `others`,
+    // where "{}" stands for the number. Without these, the value counts as the first one if it is lower, and otherwise as the
+    // last one.
     std::optional<i32> after_others = {};
     const char* others = nullptr;
 };

@@ -1,4 +1,4 @@
-// Titles with several discs: a slot for each disc, and finding the others when one of them is known.
+// Handles titles with several discs. Each disc has a slot. Once the path of one disc is known, the others are searched for.
 #include "launcher/model/model_local.h"
 #include "platform/clock.h"
 #include "runtime/disc/disc_path.h"
@@ -36,7 +36,7 @@ std::string launcher_model_disc_suggested_name(const LauncherModel* model, int s
     return is_slot(model, slot) ? file_name_part(model->info.disc_roster[slot].default_path) : "";
 }
 
-// The pages call this in every frame, so the file is only tried once a second.
+// The pages call this in every frame, so it tries to open the file only once a second.
 bool launcher_model_disc_ready(const LauncherModel* model, int slot) {
     constexpr u64 SECOND_NS = 1'000'000'000;
     static struct {
@@ -98,7 +98,7 @@ void match_disc_slot(LauncherModel* model) {
             !names_same_disc(model->game.path, model->info.disc_roster[slot].default_path))
             continue;
         model->disc_slot = slot;
-        // The player may have the same disc in another folder, or as another kind of file: the slot gets that path.
+        // The player may have the same disc in another folder, or as another kind of file, so the slot gets that path.
         if (model->game.path != launcher_model_disc_path(model, slot)) model->disc_paths[slot] = model->game.path;
         return;
     }

@@ -1,4 +1,4 @@
-// The game's file: the host identifies discs, the launcher itself compares cartridges with known ones.
+// Checks the game's file. The host identifies discs, and the launcher itself compares cartridges with known ones.
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
@@ -35,7 +35,7 @@ bool launcher_model_rom_has_fingerprint(const LauncherModel* model) {
     return info.expected_crc32_set || info.known_sha256_count || info.known_sha1_count || any_accepted;
 }
 
-// "Game (SHA-1 0123...) or the other one (CRC32 89AB...)"
+// Returns the accepted dumps as text: "Game (SHA-1 0123...) or the other one (CRC32 89AB...)".
 static std::string requirement(const TovelLauncherCGameInfo& info) {
     std::string text;
     for (int i = 0; i < info.known_dump_count; i++) {
@@ -58,7 +58,7 @@ static std::string requirement(const TovelLauncherCGameInfo& info) {
 
 // --- Cartridges: reading ---
 
-// Copiers put 512 bytes before the data, NES files 16.
+// Skips headers that aren't part of the cartridge. Copiers put 512 bytes before the data, and NES files have 16.
 static std::span<const u8> without_header(std::span<const u8> file) {
     if (file.size() % 1024 == 512) file = file.subspan(512);
     if (file.size() >= 16 && !memcmp(file.data(), "NES\x1A", 4)) file = file.subspan(16);
@@ -148,7 +148,7 @@ static void take_verdict(LauncherModel* model) {
 }
 
 void launcher_model_poll_disc(LauncherModel* model) {
-    if (model->game.missing && file_opens(model->game.path)) // its drive was plugged in again
+    if (model->game.missing && file_opens(model->game.path)) // the disc's drive was plugged in again
         launcher_model_set_rom(model, std::string(model->game.path).c_str());
     if (model->disc_checked && model->info.disc_examined && model->info.disc_examined(&model->disc)) take_verdict(model);
 }
@@ -157,7 +157,7 @@ static void verify_disc(LauncherModel* model) {
     model->disc = {};
     model->disc_checked = false;
     if (model->game.path.empty()) return;
-    if (!model->info.disc_verify) { // discs aren't verified, so any one is accepted
+    if (!model->info.disc_verify) { // discs aren't verified, so every disc is accepted
         copy_text(model->disc.serial, "UNCHECKED");
         copy_text(model->disc.region, text_or(model->info.region_label, "NTSC-U"));
         model->disc.identified = 1;

@@ -1,5 +1,5 @@
-// Long work of the host, one job at a time on a thread of its own. A start function fills in the job, the thread calls the
-// host, and launcher_model_poll_prepare_disc shows its progress in every frame and applies the result.
+// Runs the host's long operations, one at a time, on a thread of their own. A start function fills in the job, and the thread
+// then calls the host. In every frame, launcher_model_poll_prepare_disc shows the progress. At the end, it applies the result.
 #include "launcher/model/model_local.h"
 #include "platform/threads.h"
 
@@ -275,7 +275,7 @@ void launcher_model_poll_prepare_disc(LauncherModel* model) {
     LauncherJobView& view = model->job;
     if (!view.running) return;
     view.pulse = view.pulse + 0.02f > 1 ? 0 : view.pulse + 0.02f;
-    const bool done = s_job.done; // read before the progress, or the last update could be missed
+    const bool done = s_job.done; // read before the progress, because the last update could be missed otherwise
     {
         const std::lock_guard lock(s_progress_lock);
         if (s_job.has_news && s_job.progress >= 0) view.progress = std::min(s_job.progress, 1.f);

@@ -8,7 +8,8 @@
 
 static bool is_slot(int slot) { return slot == 0 || slot == 1; }
 
-// A card mustn't be in both slots: a game would offer to copy saves onto themselves.
+// Returns whether a card is already in the other slot. That isn't allowed, because a game would offer to copy saves onto
+// themselves.
 static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     namespace fs = std::filesystem;
     const char* other = model->settings.memcard_path[1 - slot];

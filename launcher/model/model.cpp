@@ -46,7 +46,8 @@ static void fill_gaps(TovelLauncherCGameInfo& info) {
 
 // --- The player's settings, limited to what the game offers ---
 
-static void end_texts(TovelLauncherCSettings& s) { // the host's fields may lack a NUL
+// Terminates all strings, because the host's fields may lack a NUL.
+static void end_texts(TovelLauncherCSettings& s) {
     const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
     end(s.msu1_dir, s.bios_path, s.memcard_path[0], s.memcard_path[1], s.audio_device, s.hdpack_dir, s.player_name, s.solar_zip,
         s.solar_country, s.shader_path, s.rom_patch_path, s.rom_patch_source, s.rom_patch_sha1, s.rom_patch_crc32, s.renderer);
@@ -106,7 +107,8 @@ static void choose_first_game(LauncherModel* model, const char* rom_path) {
     const bool host_decides = model->info.disc_selection_locked || model->profile->disc_media;
     if (host_decides || (has_text(rom_path) && file_opens(rom_path))) return launcher_model_set_rom(model, rom_path);
     const std::string last = remembered_game(model);
-    launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str()); // if `rom_path` doesn't open, the page says so
+    // If there is no last game either, the page says that `rom_path` can't be opened.
+    launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str());
 }
 
 static void begin_setup(LauncherModel* model) {
@@ -144,7 +146,7 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
-    if (model->info.light_gun_in_settings) { // otherwise these are in the file with the bindings
+    if (model->info.light_gun_in_settings) { // otherwise, these settings are in the file with the bindings
         model->zapper_mouse = model->settings.zapper_mouse >= 0;
         model->zapper_crosshair = model->settings.zapper_crosshair >= 0;
     }
@@ -170,7 +172,7 @@ void launcher_model_set_view(LauncherModel* model, int view) {
         netplay.list_requested = false, netplay.status.clear();
     const bool enters = is_netplay_view(view) && launcher_model_netplay_available(model) && !netplay.active;
     const bool leaves = view == VIEW_DASHBOARD && netplay.active;
-    if (model->view == VIEW_SETTINGS && view != VIEW_SETTINGS) model->error.clear(); // the first page would show it again
+    if (model->view == VIEW_SETTINGS && view != VIEW_SETTINGS) model->error.clear(); // the dashboard would show the error again
     model->view = view;
     if (!enters && !leaves) return;
     netplay.active = enters;

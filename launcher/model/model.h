@@ -1,12 +1,13 @@
-// Everything that the launcher shows, in one plain record. The pages read it. They change independent settings directly, and
-// everything else only through the functions here and in these headers:
+// The model is one plain record with everything that the launcher shows. The pages read it. They change independent settings
+// directly, and everything else only through the functions in this header and in these:
 //
 //     settings.h               display, sound, renderer and the like
 //     choices.h                settings that are one of several values
 //     input.h                  players, pads, captures of keys and buttons, memory cards
-//     ../consoles/consoles.h   what only other consoles have
+//     ../consoles/consoles.h   features that only other consoles have
 //
-// Only for the launcher's own thread. The host's long work runs on another; launcher_model_poll_prepare_disc gets its results.
+// Use the model only on the launcher's own thread. The host's long operations run on another thread, and
+// launcher_model_poll_prepare_disc fetches their results.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -19,7 +20,7 @@
 enum LauncherView {
     VIEW_DASHBOARD,
     VIEW_SETTINGS,
-    VIEW_CONTROLLER, // of config_player
+    VIEW_CONTROLLER, // the page of config_player
     VIEW_NETPLAY,
     VIEW_MODS,
     VIEW_ASSIST_TOOLS,
@@ -38,81 +39,85 @@ enum class RomVerdict { none, verified, not_verified, wrong, not_recognized, arc
 constexpr u32 LAUNCHER_HOTKEYS = 18, LAUNCHER_CAMERA_KEYS = 12;
 
 struct LauncherGameFile {
-    std::string path;          // "": none is selected
+    std::string path;          // "" if none is selected
     std::string name;          // "(none)"
     std::string size;          // "--"
-    bool missing = false;      // the file can't be found, or its drive doesn't answer
+    bool missing = false;      // set if the file can't be found, or if its drive doesn't answer
     std::string prepared_path; // the patched or converted file that the game uses instead
     RomVerdict verdict = RomVerdict::none;
     std::string message; // details for the player
 
-    // Cartridges only.
-    std::string sha256, sha1, crc32; // hexadecimal; "" until the file has been read
+    // Only for cartridges.
+    std::string sha256, sha1, crc32; // in hexadecimal; "" until the file has been read
     std::string dump_name;
     bool crc32_matches = false, sha256_matches = false, sha1_matches = false;
 };
 
 struct LauncherBios {
-    bool accepted = false; // can be used now
+    bool accepted = false; // set if the BIOS can be used now
     bool crc_mismatch = false;
     bool needs_build = false;
-    bool overridden = false;     // the host has its own: no choice is shown
-    std::string message;         // under the row
-    bool change_pending = false; // the player is being asked whether to build in the new one
-    std::string previous_path;   // restored if the player declines
-    bool play_prompt = false;    // PLAY was pressed, and this BIOS can't be used yet
+    bool overridden = false;     // set if the host has its own BIOS, so that no choice is shown
+    std::string message;         // text under the BIOS row
+    bool change_pending = false; // set while the player is asked whether to build in the new BIOS
+    std::string previous_path;   // path that is restored if the player declines
+    bool play_prompt = false;    // set if PLAY was pressed but this BIOS can't be used yet
 };
 
 struct LauncherMemcard {
     bool inspected = false, formatted = false, drive_is_silent = false;
-    u32 used_blocks = 0; // bit n: block n + 1
+    u32 used_blocks = 0; // bit n is set if block n + 1 is used
     std::string error;   // why another card was refused
-    std::string problem; // why nothing can be saved there; "": saving works
+    std::string problem; // why nothing can be saved on the card; "" if saving works
 };
 
-struct LauncherJobView { // of the one job that may run
+// The state of the host's long operation. Only one runs at a time.
+struct LauncherJobView {
     bool running = false;
-    float pulse = 0;     // 0 to 1, for progress bars without a known end
-    float progress = -1; // negative: unknown
+    float pulse = 0;     // position of progress bars without a known end, from 0 to 1
+    float progress = -1; // 0 to 1, or negative if it is unknown
     std::string title;
-    bool closes_after = false; // the player has closed the window, which stays open until the job ends
+    // Set if the player has closed the window. The window stays open until the job ends.
+    bool closes_after = false;
 };
 
 struct LauncherSetup {
-    bool open = false;        // the wizard is shown
-    bool media_step = false;  // false: the step with the build tools, if the title has it
-    bool media_ready = false; // something was prepared or built
+    bool open = false;        // set while the wizard is shown
+    bool media_step = false;  // false during the step with the build tools, which some titles have
+    bool media_ready = false; // set once something was prepared or built
     bool toolchain_ready = false;
     bool update_available = false, keep_current = false;
-    bool automatic_download = false; // offered if the host knows which tools are the latest
+    bool automatic_download = false; // set if the tools can be downloaded, because the host knows the latest ones
     std::string installed_version, latest_version;
-    std::string archive; // with the tools, chosen by the player
+    std::string archive; // path of an archive with the tools, chosen by the player
 };
 
-struct LauncherCapture { // of the next key or button
+// The capture of the next key or button.
+struct LauncherCapture {
     bool active = false;
     u32 target = 0;                // row of the pad, or number of the shortcut
-    u32 slot = 0;                  // 1: the alternate key
-    bool pad = false;              // a gamepad's button, not a key
-    bool assist = false;           // for a host shortcut
-    u32 chord = 0;                 // buttons held so far; complete once the first is released
-    bool map_all = false;          // all rows in turn
-    u32 step = 0;                  // of map_all
-    bool wait_for_release = false; // held buttons still belong to the previous row
-    double began = 0;              // in seconds; 0: not polled yet
-    int axes_of = 0;               // the gamepad whose axis positions at the start are in `axes`
+    u32 slot = 0;                  // 1 for the alternate key
+    bool pad = false;              // set for a gamepad's button, false for a key
+    bool assist = false;           // set for a host shortcut
+    u32 chord = 0;                 // mask of the buttons held so far; complete once the first is released
+    bool map_all = false;          // set while all rows are bound in turn
+    u32 step = 0;                  // number of rows that map_all has finished
+    bool wait_for_release = false; // set while buttons from the previous row are still held
+    double began = 0;              // time of the start in seconds, or 0 if it wasn't polled yet
+    int axes_of = 0;               // id of the gamepad whose axis positions at the start are in `axes`
     int axes[6] = {};
     bool hotkey = false, camera = false;
     u32 hotkey_index = 0, camera_index = 0;
-    float left = 0, top = 0, right = 0, bottom = 0; // of the waiting button: mouse buttons only count on it
+    // The area of the waiting button. Mouse buttons are only captured inside it.
+    float left = 0, top = 0, right = 0, bottom = 0;
     bool any() const { return active || hotkey || camera; }
 };
 
 struct LauncherModPages {
     std::string error;              // the last error, on these pages or after PLAY
-    char search[96] = "";           // shared by both pages
-    int feature = -1, package = -1; // selected, as the provider counts them
-    bool feature_is_new = false;    // the list has to scroll to it
+    char search[96] = "";           // text of the search field on both pages
+    int feature = -1, package = -1; // selected entries, by the provider's numbers
+    bool feature_is_new = false;    // set if the list has to scroll to the selected feature
     bool shows_packages = false;
 };
 
@@ -126,11 +131,11 @@ struct LauncherModel {
 
     // --- The game's file ---
     LauncherGameFile game;
-    bool disc_checked = false; // `disc` holds the host's answer
+    bool disc_checked = false; // set once `disc` has the host's answer
     TovelLauncherCDiscVerify disc = {};
     bool regional_handoff = false;
-    std::string disc_paths[LAUNCHER_DISCS]; // that the player chose
-    int disc_slot = -1;                     // -1: the title has one disc
+    std::string disc_paths[LAUNCHER_DISCS]; // paths that the player chose
+    int disc_slot = -1;                     // -1 if the title has only one disc
 
     LauncherBios bios;
     LauncherMemcard cards[2];
@@ -143,9 +148,9 @@ struct LauncherModel {
 
     // --- Players ---
     int config_player = 0;
-    int direct_shortcut = -1; // host shortcut for which the title names a single button; -1: none
+    int direct_shortcut = -1; // host shortcut for which the title names a single button, or -1
     LauncherCapture capture;
-    // Filled from the files of bindings (bindings.h).
+    // The labels of the bindings, read from their files (bindings.h).
     std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string pad_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string hotkey_labels[LAUNCHER_HOTKEYS], camera_labels[LAUNCHER_CAMERA_KEYS];
@@ -156,7 +161,7 @@ struct LauncherModel {
     std::string relaunch_path;
     bool confirm_restore_defaults = false, confirm_skip_launcher = false;
     bool confirm_pgo = false, confirm_fmv_timing = false;
-    bool confirm_delete_gamepad = false; // of config_player
+    bool confirm_delete_gamepad = false; // asks about the gamepad of config_player
     LauncherNetplayPages netplay;
     LauncherModPages mods;
 
@@ -170,66 +175,75 @@ struct LauncherModel {
 };
 
 // --- Start and end ---
-// Either record may be null. `rom_path`: the game's file as the host knows it, or null.
+// Prepares the model for the launcher's window. Either record may be null. `rom_path` is the path of the game's file as the
+// host knows it, or null.
 void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                          const char* rom_path);
-void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out); // `out` may be null
+// Copies the settings to `out`, which may be null.
+void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out);
 
 void launcher_model_set_view(LauncherModel* model, int view);
-void launcher_model_open_config(LauncherModel* model, int player); // the controller page of player 0 to 7
+void launcher_model_open_config(LauncherModel* model, int player); // opens the controller page of a player from 0 to 7
 
 // --- Questions to the player ---
 bool launcher_model_can_restore_defaults(const LauncherModel* model);
 void launcher_model_request_restore_defaults(LauncherModel* model);
 void launcher_model_restore_defaults(LauncherModel* model);
 void launcher_model_cancel_restore_defaults(LauncherModel* model);
-void launcher_model_request_skip_toggle(LauncherModel* model); // asks before it is turned on
+void launcher_model_request_skip_toggle(LauncherModel* model); // asks the player before the setting is turned on
 void launcher_model_skip_confirm(LauncherModel* model);
 void launcher_model_skip_cancel(LauncherModel* model);
 
 // --- Names; "?" past the end ---
-const char* launcher_button_name(u32 index); // of pads without a profile
+const char* launcher_button_name(u32 index); // for pads without a profile
 const char* launcher_hotkey_name(u32 index);
 const char* launcher_view_name(u32 index);
-const char* launcher_model_relay_error_text(const char* id, bool no_connection); // null: none
+// Returns null if there is no text for the error.
+const char* launcher_model_relay_error_text(const char* id, bool no_connection);
 
 // --- Which mods are shown ---
 bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id);
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
-bool launcher_mod_feature_works(const TovelLauncherCModProvider* provider, const char* feature_id); // it exists for this game
+// Returns whether this game has the feature, and the feature has no diagnostic.
+bool launcher_mod_feature_works(const TovelLauncherCModProvider* provider, const char* feature_id);
 
 // --- The game's file ---
-void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined on another thread
-void launcher_model_poll_memcards(LauncherModel* model);                   // every frame: their drives may wake up
-void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
-const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use
+// Call every frame, because discs are examined on another thread.
+void launcher_model_poll_disc(LauncherModel* model);
+// Call every frame, because the drives of the cards may wake up.
+void launcher_model_poll_memcards(LauncherModel* model);
+void launcher_model_set_rom(LauncherModel* model, const char* path);       // a null path selects no file
+const char* launcher_model_effective_rom_path(const LauncherModel* model); // returns the file that the game will use
 bool launcher_model_rom_verified(const LauncherModel* model);
-bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is a known fingerprint to compare with
-std::string launcher_model_rom_headline(const LauncherModel* model); // "Disc verified"
-std::string launcher_model_rom_report(const LauncherModel* model);   // several lines, for the clipboard
+// Returns whether there is a known fingerprint to compare with.
+bool launcher_model_rom_has_fingerprint(const LauncherModel* model);
+std::string launcher_model_rom_headline(const LauncherModel* model); // returns a text like "Disc verified"
+std::string launcher_model_rom_report(const LauncherModel* model);   // returns several lines for the clipboard
 
 // --- Titles with several discs: slots from 0 ---
 int launcher_model_disc_count(const LauncherModel* model);
-int launcher_model_disc_selected(const LauncherModel* model); // -1: there are no slots
-int launcher_model_disc_number(const LauncherModel* model,
-                               int slot); // as printed on the disc; 0: no such slot
+int launcher_model_disc_selected(const LauncherModel* model); // returns -1 if there are no slots
+// Returns the number that is printed on the disc, or 0 if there is no such slot.
+int launcher_model_disc_number(const LauncherModel* model, int slot);
 std::string launcher_model_disc_label(const LauncherModel* model, int slot);
 const char* launcher_model_disc_path(const LauncherModel* model, int slot);
-std::string launcher_model_disc_suggested_name(const LauncherModel* model, int slot); // of its file
-bool launcher_model_disc_ready(const LauncherModel* model, int slot);                 // its file can be opened
+std::string launcher_model_disc_suggested_name(const LauncherModel* model, int slot); // returns the file name to look for
+// Returns whether the disc's file can be opened.
+bool launcher_model_disc_ready(const LauncherModel* model, int slot);
 int launcher_model_discs_ready_count(const LauncherModel* model);
 void launcher_model_select_disc(LauncherModel* model, int slot);
 void launcher_model_set_disc_path(LauncherModel* model, int slot, const char* path);
-int launcher_model_autofill_sibling_discs(LauncherModel* model); // finds "Disc 2" next to "Disc 1"; returns how many
+// Looks for discs such as "Disc 2" next to "Disc 1". Returns how many it has found.
+int launcher_model_autofill_sibling_discs(LauncherModel* model);
 
 // --- BIOS; the empty path is the built-in one ---
-bool launcher_model_bios_applies(const LauncherModel* model); // the player can choose one
+bool launcher_model_bios_applies(const LauncherModel* model); // returns whether the player can choose a BIOS
 bool launcher_model_bios_missing(const LauncherModel* model);
 void launcher_model_refresh_bios_status(LauncherModel* model);
-void launcher_model_set_bios_path(LauncherModel* model, const char* path);     // without asking
-void launcher_model_request_bios_path(LauncherModel* model, const char* path); // asks before building it in
+void launcher_model_set_bios_path(LauncherModel* model, const char* path);     // sets the path without asking the player
+void launcher_model_request_bios_path(LauncherModel* model, const char* path); // asks before building in the BIOS
 void launcher_model_bios_confirm_accept(LauncherModel* model);
 void launcher_model_bios_confirm_cancel(LauncherModel* model);
 
@@ -247,7 +261,8 @@ const char* launcher_model_bios_prepare_button(const LauncherModel* model);
 // --- First-run setup ---
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model);
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model);
-const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: it can start
+// Returns why it can't start, or null if it can.
+const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model);
 bool launcher_model_can_start_bios_regen(const LauncherModel* model);
 void launcher_model_setup_start_bios_regen(LauncherModel* model);
 bool launcher_model_can_advance_toolchain(const LauncherModel* model);
@@ -263,21 +278,25 @@ bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
 // --- Long work: one job at a time; each does nothing while one runs ---
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
-void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // and selects the result
+void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // also selects the converted file
 void launcher_model_start_rebuild(LauncherModel* model);
 void launcher_model_start_ensure_toolchain(LauncherModel* model);
 void launcher_model_begin_bios_prepare(LauncherModel* model);
-void launcher_model_request_pgo_optimize(LauncherModel* model); // asks first
+void launcher_model_request_pgo_optimize(LauncherModel* model); // asks the player first
 void launcher_model_pgo_confirm_accept(LauncherModel* model);
 void launcher_model_pgo_confirm_cancel(LauncherModel* model);
 void launcher_model_request_fmv_timing_optimize(LauncherModel* model);
 void launcher_model_fmv_timing_confirm_accept(LauncherModel* model);
 void launcher_model_fmv_timing_confirm_cancel(LauncherModel* model);
-void launcher_model_poll_prepare_disc(LauncherModel* model); // every frame: progress and results
-void launcher_jobs_finish();                                 // before the window closes: waits for the job
+// Call every frame. Shows the job's progress, and applies its result at the end.
+void launcher_model_poll_prepare_disc(LauncherModel* model);
+// Waits for the running job. Call it before the window closes.
+void launcher_jobs_finish();
 
 // --- Files that the player chooses ---
 bool file_opens(const std::string& path);
-// Returns false and sets `error` if the path is too long for a setting's field: cut to fit, it would name another file.
+// Returns false and sets `error` if the path is too long for the field of a setting. If it were cut to fit, it would name
+// another file.
 bool path_fits(const char* path, std::string& error);
-void remember_cartridge(const LauncherModel* model, const std::string& path); // for the next runs (config/remembered.h)
+// Remembers the file for the next runs (config/remembered.h).
+void remember_cartridge(const LauncherModel* model, const std::string& path);

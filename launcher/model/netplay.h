@@ -1,4 +1,4 @@
-// What the online pages keep between frames. They ask the session layer for everything else (netplay_layer.h).
+// The state that the online pages keep between frames. Everything else comes from the session layer (netplay_layer.h).
 #pragma once
 
 #include "common/types.h"
@@ -6,33 +6,34 @@
 #include <string>
 #include <vector>
 
-enum { NETPLAY_LAN = 1, NETPLAY_ONLINE = 2 }; // settings.netplay_mode
+enum { NETPLAY_LAN = 1, NETPLAY_ONLINE = 2 }; // values of settings.netplay_mode
 
 struct LauncherNetplayPages {
-    bool active = false; // one of these pages has been opened
+    bool active = false; // set from opening one of these pages until returning to the dashboard
     bool list_requested = false;
     std::string status; // what is being done, or the last error
     bool settings_file_read = false;
 
-    struct Dialogs { // that are open
+    // One flag per dialog, set while the dialog is open.
+    struct Dialogs {
         bool name, report, moderation, join, join_direct, server, host, automatch;
-        bool rom_needed, files, room_settings, room_mods; // in the room
+        bool rom_needed, files, room_settings, room_mods; // dialogs of the room
     } open = {};
 
     struct Naming {
-        bool opened_once = false; // the dialog has opened automatically
+        bool opened_once = false; // set once the dialog has opened automatically
         char edit[64] = "";
         std::string error;
     } naming;
 
     struct Server {
         char url[256] = "", edit[256] = "";
-        std::string blocks; // the blocked accounts that the server knows
+        std::string blocks; // blocked accounts that were sent to the server
         bool has_blocks = false;
     } server;
 
     struct Joining {
-        int selected = -1; // in the list of lobbies
+        int selected = -1; // index in the list of lobbies, or -1
         char password[64] = "", address[64] = "", port[16] = "7777";
     } joining;
 
@@ -50,7 +51,7 @@ struct LauncherNetplayPages {
     struct Room {
         bool is_lan = false;
         std::string address, public_address;
-        int max_players = 0; // 0: not known yet
+        int max_players = 0; // 0 until it is known
         bool settings_read = false, rom_needed_later = false;
         std::string files_seen;
         int input_delay = 4, prediction = 8;
@@ -58,7 +59,7 @@ struct LauncherNetplayPages {
         double swaps_declined_until = 0;
         struct {
             std::string mods, why; // `why` is "" if none was refused
-        } refused_launch;          // because of mods that can't be applied here
+        } refused_launch;          // the last launch that was refused because of its mods
     } room;
 
     struct Chat {
@@ -67,12 +68,13 @@ struct LauncherNetplayPages {
         bool refocus = false;
     } server_chat, room_chat;
 
-    struct Report { // of a message
+    // The report of a chat message.
+    struct Report {
         char message[40] = "", note[512] = "";
         std::string name, error;
         int reason = 0;
     } report;
 
-    // --- When waiting for a sign-in began; 0: not waiting ---
+    // --- When waiting for a sign-in began, or 0 while not waiting ---
     double quiet_signin_since = 0, signin_waiting_since = 0;
 };

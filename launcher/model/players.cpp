@@ -12,7 +12,7 @@ static bool is_playstation(const LauncherModel* model) { return !strcmp(model->p
 
 // --- Number of players ---
 
-constexpr int CONTROLLER_PORTS = 2; // without a multitap
+constexpr int CONTROLLER_PORTS = 2; // number of pads without a multitap
 
 bool launcher_model_multitap_available(const LauncherModel* model) {
     return model->info.players > CONTROLLER_PORTS && is_playstation(model);
@@ -33,7 +33,7 @@ void launcher_model_toggle_multitap(LauncherModel* model) {
     model->config_player = std::min(model->config_player, launcher_model_visible_player_count(model) - 1);
 }
 
-constexpr int DIGITAL_ONLY = 2; // pad_kind
+constexpr int DIGITAL_ONLY = 2; // value of pad_kind
 
 bool launcher_model_multitap_analog_available(const LauncherModel* model) {
     return launcher_model_multitap_available(model) && (model->info.pad_modes_offered || model->info.pad_kind != DIGITAL_ONLY);

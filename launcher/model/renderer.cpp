@@ -1,4 +1,4 @@
-// The renderer is remembered by its name: a title's list may change between versions.
+// Handles the choice of a renderer. Renderers are remembered by name, because a title's list may change between versions.
 #include "launcher/model/model_local.h"
 #include "launcher/model/settings.h"
 

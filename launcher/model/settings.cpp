@@ -11,8 +11,7 @@
 
 static void flip(i32& flag) { flag = !flag; }
 
-// Returns the value after the current one; the first follows the last. Returns `otherwise` if the current one isn't in the
-// list.
+// Returns the value after `current`, or the first value after the last one. Returns `otherwise` if `current` isn't in the list.
 static i32 next_of(std::initializer_list<i32> values, i32 current, i32 otherwise) {
     const i32* at = std::find(values.begin(), values.end(), current);
     if (at == values.end()) return otherwise;
@@ -33,7 +32,8 @@ static std::string choice_label(const TovelLauncherCChoices& choices, i32 index)
     return choices.count ? text_or(choices.labels[clamped_index(index, choices.count)], "") : "";
 }
 
-static int choice_with_value(const TovelLauncherCChoices& choices, i32 value) { // -1: none
+// Returns the index of the choice with this value, or -1.
+static int choice_with_value(const TovelLauncherCChoices& choices, i32 value) {
     for (int i = 0; i < choices.count; i++)
         if (choices.values[i] == value) return i;
     return -1;
@@ -91,7 +91,7 @@ bool launcher_model_aspect_offered(const LauncherModel* model, int index) {
 
 void launcher_model_cycle_aspect(LauncherModel* model) {
     TovelLauncherCSettings& s = model->settings;
-    if (adaptive_view_is_on(model) && s.fullscreen != LAUNCHER_FULLSCREEN_OFF) return; // the display decides
+    if (adaptive_view_is_on(model) && s.fullscreen != LAUNCHER_FULLSCREEN_OFF) return; // the aspect ratio follows the display
     if (model->info.aspects.count) return step(s.aspect, model->info.aspects.count);
     if (!model->profile->aspects) return;
     do step(s.aspect, 3);

@@ -1,5 +1,5 @@
-// Setters, steps and labels for the settings pages. Setters clamp; a step goes to the next value, and from the last to the
-// first. Settings that the game doesn't offer don't change.
+// Functions that change the settings, and the labels that the settings pages show. Functions that set a value clamp it.
+// Functions that step go to the next value, and from the last to the first. Settings that the game doesn't offer don't change.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -58,18 +58,19 @@ int launcher_model_scanline_strength_pct(const LauncherModel* model);
 void launcher_model_toggle_frame_interp(LauncherModel* model);
 void launcher_model_cycle_interp_fps(LauncherModel* model);
 std::string launcher_model_interp_fps_label(const LauncherModel* model);
-void launcher_model_set_vsync(LauncherModel* model, int mode); // LAUNCHER_VSYNC_ON...
+void launcher_model_set_vsync(LauncherModel* model, int mode); // one of the LAUNCHER_VSYNC_ values
 void launcher_model_cycle_vsync(LauncherModel* model);
 void launcher_model_toggle_vsync(LauncherModel* model);
 std::string launcher_model_vsync_label(const LauncherModel* model);
-std::string launcher_model_vsync_forced_off_by(const LauncherModel* model); // name of the mod; "": none
+// Returns the name of the mod, or "" if there is none.
+std::string launcher_model_vsync_forced_off_by(const LauncherModel* model);
 
 // --- Sound and the rest ---
 void launcher_model_cycle_freq(LauncherModel* model);
 std::string launcher_model_freq_label(const LauncherModel* model);
 void launcher_model_volume_delta(LauncherModel* model, int delta);
 void launcher_model_toggle_spu_hq(LauncherModel* model);
-void launcher_model_set_audio_device(LauncherModel* model, const char* name); // null: the system's
+void launcher_model_set_audio_device(LauncherModel* model, const char* name); // null for the system's default
 std::string launcher_model_audio_device_label(const LauncherModel* model);
 void launcher_model_toggle_skip_fmv(LauncherModel* model);
 void launcher_model_toggle_turbo_loads(LauncherModel* model);
@@ -90,18 +91,18 @@ const char* launcher_model_renderer_note(const LauncherModel* model);
 int launcher_model_renderer_id(const LauncherModel* model);
 void launcher_model_set_renderer(LauncherModel* model, int index);
 void launcher_model_toggle_renderer(LauncherModel* model);
-void launcher_model_apply_renderer_settings(LauncherModel* model); // from the stored renderer name
+void launcher_model_apply_renderer_settings(LauncherModel* model); // reads the renderer from its stored name
 bool launcher_model_render_pipeline_offered(const LauncherModel* model);
 bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model);
 
 bool launcher_model_internal_resolution_offered(const LauncherModel* model);
 int launcher_model_internal_resolution_count(const LauncherModel* model);
 std::string launcher_model_internal_resolution_label_at(const LauncherModel* model, int index);
-int launcher_model_internal_resolution_index(const LauncherModel* model); // -1: the value isn't offered
+int launcher_model_internal_resolution_index(const LauncherModel* model); // returns -1 if the value isn't offered
 const char* launcher_model_internal_resolution_note(const LauncherModel* model);
 void launcher_model_set_internal_resolution(LauncherModel* model, int index);
 
-// Calls back with every label that a setting can show, for lists and widths. Leaves the model unchanged.
+// Calls `callback` with every label that a setting can show, for example to measure the widest one. Leaves the model unchanged.
 void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(LauncherModel*),
                                      std::string (*label)(const LauncherModel*),
                                      void (*callback)(const char* label, int position, void* user), void* user);

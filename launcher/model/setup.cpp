@@ -1,4 +1,4 @@
-// Which actions are possible now, and the end of first-run setup.
+// Decides which actions are possible now, and ends the first-run setup.
 #include "launcher/model/model_local.h"
 
 static bool bios_is_ready(const LauncherModel* model) { return !model->info.bios_applies || model->bios.accepted; }
@@ -6,7 +6,7 @@ static bool bios_is_ready(const LauncherModel* model) { return !model->info.bios
 bool launcher_model_can_launch(const LauncherModel* model) {
     if (!model || model->job.running || !game_is_identified(model) || !bios_is_ready(model)) return false;
     if (model->profile->disc_media) return disc_is_accepted(model);
-    // A cartridge needs no patched copy yet: that is made when PLAY is pressed.
+    // A cartridge doesn't need its patched copy yet, because that is made when PLAY is pressed.
     return !launcher_model_rom_has_fingerprint(model) || launcher_model_rom_verified(model);
 }
 

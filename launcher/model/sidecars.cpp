@@ -1,4 +1,4 @@
-// What the launcher remembers of the game, its discs and the BIOS, in files beside the program.
+// Remembers the game, its discs and the BIOS in files next to the program.
 #include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"

@@ -1,4 +1,4 @@
-// The features of the installed mods: switches and options.
+// The page with the features of the installed mods, their switches and their options.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
 
@@ -10,8 +10,9 @@
 namespace {
 
 struct ModFeatureListItem {
-    int index;                                               // the provider's
-    std::shared_ptr<const TovelLauncherCModFeature> feature; // large, and there may be thousands to sort
+    int index; // number that the provider uses
+    // Shared, because records are large and thousands may have to be sorted.
+    std::shared_ptr<const TovelLauncherCModFeature> feature;
 };
 
 bool mod_feature_less(const ModFeatureListItem& a, const ModFeatureListItem& b) {
@@ -50,7 +51,7 @@ std::string source_of(const TovelLauncherCModFeature& f) {
     return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "", f.package_version);
 }
 
-// All or nothing: if one can't be switched off, those before it are switched on again.
+// Switches all features off. If one of them can't be switched off, switches the previous ones on again.
 void disable_all(LauncherModel* model) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     std::vector<TovelLauncherCModFeature> enabled;
@@ -111,7 +112,7 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     ImGui::AlignTextToFramePadding();
     draw_marks(feature, theme);
     ImGui::SetCursorPosY(top);
-    const bool alone = !strcmp(feature.name, feature.package_name); // in a package of its own
+    const bool alone = !strcmp(feature.name, feature.package_name); // set if the feature has a package of its own
     const std::string about = feature.has_diagnostic ? feature.diagnostic
                               : alone                ? feature.package_version
                                                      : source_of(feature);
@@ -238,7 +239,7 @@ void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& fe
 }
 
 void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
-    constexpr float LIST_WIDTH = 350; // wide enough for a mod to say which game it is for
+    constexpr float LIST_WIDTH = 350; // wide enough to show which game a mod is for
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     draw_mod_toolbar(model, "Search features, groups, packages...");
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {12, 7});

@@ -1,4 +1,4 @@
-// Shared by the mod pages' own files.
+// Internal declarations that the mod pages' files share.
 #pragma once
 
 #include "launcher/mods/mod_pages.h"
@@ -11,22 +11,24 @@
 
 // --- The result of an action: one line on both pages ---
 void mod_note_done(LauncherModel* model, const std::string& text);
-void mod_changed(LauncherModel* model, bool ok); // shows the error, if any, and checks whether another BIOS is needed now
+// Call this after each change. Shows the error, if any, and checks whether another BIOS is needed now.
+void mod_changed(LauncherModel* model, bool ok);
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 
-bool offers_features(const TovelLauncherCModProvider& mods); // false: the provider only knows packages
+bool offers_features(const TovelLauncherCModProvider& mods); // returns false if the provider only knows packages
 
 // --- Parts of the pages ---
 constexpr float MOD_BOX_LEAST = 100; // minimum height of the lists, even if long messages above them leave less room
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
-void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // align_right can add to its line
-// A list entry: a name, and a description below it. True: select it. `switched`, for entries with a switch: set if a key or a
-// gamepad pressed the entry.
+void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // the caller can add to its line with align_right
+// Draws an entry of a list, with a name and a description below it. Returns true if the caller should select the entry. Entries
+// with a switch pass `switched`, which is set if a key or a gamepad pressed the entry.
 bool mod_row(const char* name, const std::string& about, bool selected, float height, bool* switched = nullptr);
-// A button that removes a version after asking the player; `obstacle`, if any, says why it can't.
+// Draws a button that removes a version after asking the player. If the version can't be removed, `obstacle` says why.
+// Otherwise it is null.
 void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle);
 void mod_heading(const char* text, const LauncherTheme& theme);
-void mod_link(const char* text, const char* url); // only opens web pages
+void mod_link(const char* text, const char* url); // draws a link, which can only open web pages
 void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,
                                const LauncherTheme& theme);
 void draw_mod_source(const char* name, const char* url);

@@ -17,7 +17,7 @@ static void label_beside_control(const char* label) {
 
 // --- Numbers ---
 
-// Clamps to the limits (`min` wins if `max` is smaller), and rounds down to a step, counted from `min`.
+// Clamps a number to the option's limits, and rounds it down to a step, counted from `min`. `min` wins if `max` is smaller.
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option) {
     const i64 step = std::max<i64>(option.step, 1);
     value = std::max(std::min(value, option.max), option.min);
@@ -34,11 +34,12 @@ static i64 number_in(const char* text, i64 otherwise) {
 static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::string& value) {
     struct Edit {
         i64 value = 0;
-        std::string source; // the stored text that it comes from
+        std::string source; // stored text that the number comes from
     };
-    static std::unordered_map<ImGuiID, Edit> s_edits; // keeps what is being typed from frame to frame
+    static std::unordered_map<ImGuiID, Edit> s_edits; // numbers that are being typed, kept from frame to frame
     label_beside_control(option.label);
-    Edit& edit = s_edits[ImGui::GetID("edit")]; // not the field's own ID, which GetID would mark as already drawn
+    // The field's own ID can't be used, because GetID would mark it as already drawn.
+    Edit& edit = s_edits[ImGui::GetID("edit")];
     if (edit.source != option.value) {
         edit.value = std::max(std::min(number_in(option.value, option.min), option.max), option.min);
         edit.source = option.value;
@@ -55,7 +56,7 @@ static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::
 
 static bool draw_mod_text_option(const TovelLauncherCModOption& option, std::string& value) {
     static char s_text[sizeof option.value];
-    static ImGuiID s_edited; // 0: no text is being edited
+    static ImGuiID s_edited; // 0 if no text is being edited
     label_beside_control(option.label);
     const ImGuiID id = ImGui::GetID("##text");
     char shown[sizeof s_text];

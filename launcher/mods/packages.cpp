@@ -1,4 +1,5 @@
-// The installed packages. If the host's mods have features, their switches and options are on the features page.
+// The page with the installed packages. If the host's mods have features, their switches and options are on the features page
+// instead.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
 
@@ -60,7 +61,7 @@ void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& p
     }
 }
 
-// Returns why a version can't be removed; null: it can.
+// Returns why a version can't be removed, or null if it can.
 const char* why_kept(const TovelLauncherCModPackage& package, bool active, bool removable) {
     if (removable) return nullptr;
     return active && package.any_enabled ? "This mod is enabled. Disable it on the \"Features\" page first."

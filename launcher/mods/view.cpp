@@ -1,4 +1,4 @@
-// The mods view, and what its two pages share.
+// The mods view, and code that its two pages share.
 #include "launcher/consoles/consoles.h"
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
@@ -37,7 +37,7 @@ const ThemeColor& channel_color(int channel, const LauncherTheme& theme) {
     return channel == MOD_CHANNEL_DEVELOPER ? theme.note : theme.warning;
 }
 
-// Packages, each with the number of its versions.
+// Returns the installed packages, each with the number of its versions.
 static std::map<std::string, int> installed_packages(const TovelLauncherCModProvider& mods) {
     std::map<std::string, int> packages;
     TovelLauncherCModPackage package;
@@ -123,7 +123,7 @@ void draw_mod_removal(LauncherModel* model, const char* package, const char* ver
     ImGui::PushID(package);
     ImGui::PushID(version);
     if (button_if(!obstacle, tr("Remove"), {110, 0})) ImGui::OpenPopup(QUESTION);
-    if (obstacle) { // a tooltip wouldn't do: keys and gamepads skip disabled buttons
+    if (obstacle) { // a tooltip isn't enough, because keys and gamepads skip disabled buttons
         ImGui::SameLine();
         wrapped_text(obstacle, g_th->faint);
     }

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-enum { QUEUED = 1, OFFERED, ACCEPTED }; // match_state
+enum { QUEUED = 1, OFFERED, ACCEPTED }; // values of match_state
 
 static void np_automatch_queue(LauncherModel* model, const char* id) {
     const Net net(model);
-    const bool joined = net.succeeds(&NetLayer::queue_join, id); // must come first: it sets the reason
+    const bool joined = net.succeeds(&NetLayer::queue_join, id); // must come first, because it sets the reason
     const std::string reason = net.text(&NetLayer::matchmaking_error);
     model->netplay.status = joined ? "" : text_or(reason.c_str(), "Could not join the automatch queue.");
 }

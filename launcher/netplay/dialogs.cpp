@@ -7,14 +7,14 @@ static constexpr struct Dialog {
     const char* title;
     bool Dialogs::*open;
     DrawDialog* draw;
-    float width;                                    // 0: as its content needs
+    float width;                                    // 0 if the content determines the width
     bool (*wanted)(const LauncherModel*) = nullptr; // called in every frame instead of reading `open`
 
     bool is_open(const LauncherModel* model) const {
         return is_netplay_view(model->view) && (wanted ? wanted(model) : model->netplay.open.*open);
     }
 } DIALOGS[] = {
-    // the first one that is open is shown
+    // If several dialogs are open, the first one in this list is shown.
     {"Player Name", &Dialogs::name, draw_name_dialog, 0},
     {"Match found", nullptr, draw_match_found_dialog, 0, np_match_offered},
     {"Swap seats?", nullptr, draw_swap_dialog, 0, np_swap_asked},

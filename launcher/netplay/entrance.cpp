@@ -1,5 +1,5 @@
-// The first online pages: choosing LAN or online, and signing in. Also handles what the layer reports by itself: errors and
-// matches.
+// The first online pages, where the player chooses LAN or online, and signs in. This file also handles errors and matches that
+// the layer reports.
 #include "launcher/mod_provider.h"
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/pages/mod_commit.h"
@@ -201,7 +201,7 @@ static void go_to_lobbies(LauncherModel* model, int mode, const char* status) {
 }
 static void go_online(LauncherModel* model) { go_to_lobbies(model, NETPLAY_ONLINE, "Connecting to lobby server…"); }
 
-// True during the first seconds of checking a saved sign-in, when players can't continue as guests yet.
+// Returns true during the first seconds of checking a saved sign-in. In this time, players can't continue as guests yet.
 static bool is_checked_quietly(LauncherModel* model, int state) {
     constexpr double PATIENCE = 5;
     double& since = model->netplay.quiet_signin_since;

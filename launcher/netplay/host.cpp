@@ -1,4 +1,4 @@
-// Opening a lobby, and the network settings.
+// Opens a lobby, and edits the network settings.
 #include "launcher/model/input.h"
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/online/udp_ports.h"
@@ -125,8 +125,8 @@ static std::string busy_port_message(bool lan, const char* port) {
                : fmt::format("No free UDP port near {}. Try again.", port);
 }
 
-// Returns whether a port is free. On the local network, it must be this one, because other players have been told. Online, any
-// free port near it will do, and is written to `endpoint`.
+// Returns whether a port is free. On the local network, it must be this very port, because other players have been told its
+// number. Online, any free port near it will do, and is written to `endpoint`.
 static bool find_port(bool lan, char* endpoint, size_t size) {
     constexpr int TRIED = 32;
     const int wished = launcher_endpoint_port(endpoint);
@@ -139,7 +139,7 @@ static int max_players_offered(const LauncherModel* model) {
     return std::clamp<int>(launcher_model_netplay_room_max_players(model, is_lan(model)), 2, LAUNCHER_PLAYERS);
 }
 
-// Returns "" on success, else why there is no lobby.
+// Returns "" on success, or else why there is no lobby.
 static std::string create_lobby(LauncherModel* model, const Net& net) {
     constexpr int PORT_IS_BUSY = -4;
     LauncherNetplayPages& pages = model->netplay;
@@ -170,7 +170,7 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
 
 // --- The dialog ---
 
-// True: the lobby's kind decides how many can play.
+// Draws the choice of the lobby's kind. Returns true if the kind decides how many players can join.
 static bool draw_lobby_kind(const Net& net) {
     static constexpr const char* kinds[] = {"Standard — 1 console, 2 players", "PSX-Link — 2 consoles, 4 players"};
     if (!net(&NetLayer::lobby_kinds_offered)) return false;

@@ -1,4 +1,4 @@
-// Shared by the online pages' own files.
+// Internal declarations that the files of the online pages share.
 #pragma once
 
 #include "launcher/netplay/netplay_pages.h"
@@ -12,7 +12,7 @@
 
 using NetLayer = TovelLauncherCNetplayCallbacks;
 
-// Strings in the layer's records come from the network, so these make sure that they are terminated.
+// Strings in the layer's records come from the network, so these functions make sure that they are terminated.
 template <size_t N> void end_text(char (&field)[N]) { field[N - 1] = 0; }
 inline void end_texts(TovelLauncherCNetplayLobby& r) { end_text(r.id), end_text(r.name), end_text(r.country); }
 inline void end_texts(TovelLauncherCNetplayOnlinePlayer& r) {
@@ -31,7 +31,7 @@ inline void end_texts(TovelLauncherCNetplayPlanEntry& r) {
     end_text(r.package), end_text(r.version), end_text(r.name), end_text(r.features), end_text(r.note);
 }
 
-// Calls the layer's functions. Missing ones return 0.
+// Calls functions of the session layer. If a function is missing, the result is 0.
 struct Net {
     const NetLayer* layer;
 
@@ -42,7 +42,7 @@ struct Net {
     R operator()(R (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
         return has(slot) ? (layer->*slot)(layer->user_data, arguments...) : R();
     }
-    // For functions that return 0 on success.
+    // Calls a function that returns 0 on success. Returns whether it succeeded.
     template <typename... P> bool succeeds(int (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
         return has(slot) && (layer->*slot)(layer->user_data, arguments...) == 0;
     }
@@ -52,7 +52,8 @@ struct Net {
         end_texts(out);
         return found;
     }
-    int count(int (*NetLayer::*slot)(void*)) const { // limited, because such lists are drawn completely
+    // Returns the length of a list. It is limited, because such lists are drawn completely.
+    int count(int (*NetLayer::*slot)(void*)) const {
         constexpr int MOST = 1000;
         return std::min((*this)(slot), MOST);
     }
@@ -60,13 +61,14 @@ struct Net {
 };
 
 // --- Names and launching ---
-enum { SIGN_IN_CHECKING = 1, SIGNED_IN, NOT_SIGNED_IN }; // auth_state
+enum { SIGN_IN_CHECKING = 1, SIGNED_IN, NOT_SIGNED_IN }; // values of auth_state
 bool offers_sign_in(const Net& net);
-std::string np_effective_name(const LauncherModel* model); // "": the player has no name yet
+std::string np_effective_name(const LauncherModel* model); // returns "" if the player has no name yet
 void np_open_name_modal(LauncherModel* model);
 void np_ingest_last_error(LauncherModel* model);
 void np_try_launch(LauncherModel* model);
-std::string mods_of_match(const LauncherModel* model, const Net& net); // changes if applying them might end differently
+// Returns a text that changes if applying the match's mods might end differently.
+std::string mods_of_match(const LauncherModel* model, const Net& net);
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
 void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme);
@@ -78,8 +80,8 @@ void np_refresh_host_ip(LauncherModel* model);
 void np_read_network_settings(LauncherModel* model);
 void np_save_network_settings(LauncherModel* model);
 bool is_port_text(const char* text);
-std::string disc_refusal(const LauncherModel* model,
-                         const char* usual); // why this disc can't be played over the net
+// Returns why this disc can't be used for online play. `usual` is the default reason.
+std::string disc_refusal(const LauncherModel* model, const char* usual);
 void open_host_dialog(LauncherModel* model);
 void draw_browser_footer(LauncherModel* model, const LauncherTheme& theme);
 
@@ -88,8 +90,8 @@ void draw_room_footer(LauncherModel* model, const LauncherTheme& theme);
 
 // --- People ---
 void np_draw_country_flag(const LauncherTheme& theme, const char* code);
-void np_player_menu(LauncherModel* model, const char* account, const char* name,
-                    const char* message); // context menu of the last item
+// Draws the context menu of the last item, for one player.
+void np_player_menu(LauncherModel* model, const char* account, const char* name, const char* message);
 
 struct ChatPanelIo {
     int (*NetLayer::*count)(void*);

@@ -1,4 +1,4 @@
-// The room before a match: seats and chat, what the host sets, and PLAY.
+// The room before a match, with its seats and chat, the host's settings, and PLAY.
 #include "launcher/model/input.h"
 #include "launcher/netplay/room_local.h"
 #include "launcher/pages/pick.h"
@@ -15,7 +15,7 @@ static void lobby_pick_game_rom(LauncherModel* model) {
 
 // --- The view ---
 
-// One snapshot per frame, so that the page and its footer agree.
+// Returns one snapshot per frame, so that the page and its footer agree.
 static const LobbySnapshot& room_of_frame(LauncherModel* model) {
     static LobbySnapshot s_room;
     static int s_frame = -1;
@@ -311,14 +311,15 @@ static void start_match(LauncherModel* model, const Net& net, const LobbySnapsho
         pages.status = "Could not start lobby (need at least two players, or server rejected start).";
     } else if (net(&NetLayer::launch_pending)) {
         pages.status.clear();
-        pages.room.refused_launch = {}; // PLAY tries again even if nothing has changed
+        pages.room.refused_launch = {}; // lets PLAY try again even if nothing has changed
         np_try_launch(model);
     } else {
         pages.status = "Starting match…";
     }
 }
 
-static const char* why_not_start(const LobbySnapshot& room) { // null: it can
+// Returns why the match can't start, or null if it can.
+static const char* why_not_start(const LobbySnapshot& room) {
     return room.seated < 2               ? "Waiting for another player to join"
            : !room.local_ready           ? "Select your copy of the game first"
            : !room.missing_files.empty() ? "Select the files this lobby's mods need first"

@@ -4,12 +4,14 @@
 #include "launcher/mod_provider.h"
 #include "launcher/netplay/netplay_local.h"
 
-struct LobbyMissingFile { // that the player has to select for the match's mods
+// A file that the player has to select for the match's mods.
+struct LobbyMissingFile {
     std::string package, feature, package_label;
     TovelLauncherCModResource resource;
 };
 std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel* model, const Net& net);
-std::string lobby_files_labels(const LauncherModel* model, const char* files); // "package:feature;..."
+// Returns labels for a list of files like "package:feature;...".
+std::string lobby_files_labels(const LauncherModel* model, const char* files);
 
 constexpr int MOST_SPECTATORS = 4;
 

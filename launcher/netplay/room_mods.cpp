@@ -1,4 +1,4 @@
-// The mods of a match: the host picks them, everyone runs them, and some need files of the player's own.
+// The mods of a match. The host picks them, and everyone runs them. Some of them need files that each player has to supply.
 #include "launcher/mods/mod_pages.h"
 #include "launcher/netplay/room_local.h"
 #include "launcher/pages/mod_commit.h"

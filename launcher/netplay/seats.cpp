@@ -1,4 +1,4 @@
-// The seats of a room. Players are moved by dragging: the host moves anyone, others only themselves.
+// The seats of a room. Players are moved by dragging. The host can move anyone, and other players only themselves.
 #include "launcher/model/input.h"
 #include "launcher/netplay/room_local.h"
 
@@ -54,11 +54,12 @@ namespace {
 
 constexpr char DRAGGED[] = "NETPLAY_MEMBER_SLOT";
 
-struct SeatTable { // players, or spectators
+// A table with the seats of the players, or of the spectators.
+struct SeatTable {
     const char* id;
     const TovelLauncherCNetplaySeat* seats;
-    int first, count; // of `seats`
-    int base;         // the layer's number of seats[0]
+    int first, count; // part of `seats` that the table shows
+    int base;         // the layer's number for seats[0]
     bool watching;
     char prefix() const { return watching ? 'S' : 'P'; }
 };
@@ -130,7 +131,8 @@ void draw_handle(const LauncherModel* model, const LobbySnapshot& room, const Se
 
 bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 
-// The match can use the second player's memory card as its second one, if the host allows it and the player offers it.
+// Draws the button for the second player's memory card. The match can use it as its second card, if the host allows it and the
+// player offers it.
 void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLauncherCNetplaySeat& seat,
                const LauncherTheme& theme) {
     const Net net(model);
@@ -294,7 +296,8 @@ void draw_spectators(LauncherModel* model, const LobbySnapshot& room, const Laun
                          theme.faint);
 }
 
-// Everyone runs the match with the same BIOS. A player whose BIOS isn't known counts as having ours only.
+// Shows which BIOS the match uses, because it must be the same for everyone. A player whose BIOS isn't known counts as having
+// only ours.
 void draw_bios_agreement(const LobbySnapshot& room, const LauncherTheme& theme) {
     bool host_has_ours = false, all_have_retail = true, host_seated = false;
     for (int i = 0; i < room.capacity; i++) {

@@ -36,7 +36,8 @@ bool tovel_emoji_flags_load(const char* png_path) {
     return true;
 }
 
-static int place_of(char letter) { // -1: not a letter from A to Z
+// Returns a letter's position in the alphabet, or -1 if it isn't a letter from A to Z.
+static int place_of(char letter) {
     const char capital = char(letter & ~0x20);
     return (letter & 0x40) && capital >= 'A' && capital <= 'Z' ? capital - 'A' : -1;
 }

@@ -30,7 +30,7 @@ FT_Face emoji_font() {
     return s_font;
 }
 
-// Bitmap fonts have a few fixed sizes: the largest is scaled down.
+// Sets the font's size. Bitmap fonts have a few fixed sizes, so the largest one is used, and scaled down later.
 bool choose_size(FT_Face font, int size) {
     return FT_IS_SCALABLE(font) ? !FT_Set_Pixel_Sizes(font, 0, u32(size))
                                 : font->num_fixed_sizes > 0 && !FT_Select_Size(font, font->num_fixed_sizes - 1);
@@ -84,11 +84,11 @@ void put_beside(const TovelEmojiImage& next, int size, TovelEmojiImage& all) {
 }
 
 struct Glyph {
-    u32 number; // 0: the font has none
-    size_t at;  // of its first letter
+    u32 number; // 0 if the font has no picture
+    size_t at;  // position of its first character in the sequence
 };
 
-// Applies the font's rules to the sequence.
+// Applies the font's rules to a sequence, and returns the pictures to draw.
 std::vector<Glyph> glyphs_of(std::string_view sequence) {
     static hb_font_t* const s_shaper = [] {
         hb_face_t* face = emoji_font() ? hb_ft_face_create_referenced(emoji_font()) : hb_face_get_empty();
@@ -108,7 +108,7 @@ std::vector<Glyph> glyphs_of(std::string_view sequence) {
     return glyphs;
 }
 
-// False for skin tones, tags and the like, which only modify the character before them.
+// Returns false for skin tones, tags and the like, which only modify the character before them.
 bool is_drawn(u32 letter) {
     return letter != 0x200D && letter != 0xFE0F && letter != 0x20E3 && !(letter >= 0x1F3FB && letter <= 0x1F3FF) &&
            letter < 0xE0000;

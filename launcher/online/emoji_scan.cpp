@@ -44,7 +44,8 @@ constexpr Run EMOJI_BY_DEFAULT[] = {
     {0x1F250, 0x1F251}, {0x1F300, 0x1F64F}, {0x1F680, 0x1F6FF}, {0x1F7E0, 0x1F7EB}, {0x1F7F0, 0x1F7F0}, {0x1F900, 0x1F9FF},
     {0x1FA70, 0x1FAFF}};
 
-constexpr Run EMOJI_WITH_SELECTOR[] = { // emoji only if AS_EMOJI follows, otherwise text symbols
+// Characters that are emoji only if AS_EMOJI follows. Otherwise they are text symbols.
+constexpr Run EMOJI_WITH_SELECTOR[] = {
     {0x00A9, 0x00A9},   {0x00AE, 0x00AE},   {0x203C, 0x203C},   {0x2049, 0x2049},  {0x2122, 0x2122}, {0x2139, 0x2139},
     {0x2194, 0x2199},   {0x21A9, 0x21AA},   {0x2328, 0x2328},   {0x23CF, 0x23CF},  {0x23ED, 0x23EF}, {0x23F1, 0x23F2},
     {0x23F8, 0x23FA},   {0x24C2, 0x24C2},   {0x25AA, 0x25AB},   {0x25B6, 0x25B6},  {0x25C0, 0x25C0}, {0x25FB, 0x25FC},
@@ -89,14 +90,16 @@ struct Reader {
     }
 };
 
-void take_tags(Reader& reader) { // tags without an end tag don't count
+// Skips tags. Tags without an end tag don't count.
+void take_tags(Reader& reader) {
     Reader tags = reader;
     while (tags.take(is_tag)) {
     }
     if (tags.at != reader.at && tags.take(LAST_TAG)) reader = tags;
 }
 
-size_t scan_element(std::string_view text, size_t from) { // its end, or `from`
+// Returns the end of the emoji at `from`, or `from` if there is none.
+size_t scan_element(std::string_view text, size_t from) {
     Reader reader = {text, from};
     size_t length;
     const u32 first = reader.peek(length);

@@ -12,19 +12,20 @@ constexpr size_t MOST_ENTRIES = 512, LONGEST_ID = 39, LONGEST_LABEL = 63;
 static struct {
     std::vector<ModerationEntry> entries;
     std::string path;
-    bool may_write = false; // a file that couldn't be read isn't written over
+    bool may_write = false; // false if the file couldn't be read, and so mustn't be overwritten
 } s_list;
 
 // --- Reading ---
 
-// Whether this can be an account's id, and can be stored in the file.
+// Returns whether this can be an account's id, and can be stored in the file.
 static bool is_account_id(const std::string& id) {
     const auto breaks_lines = [](unsigned char c) { return c < 0x20 || c == 0x7F || c == '=' || c == ';'; };
     return !id.empty() && id.size() <= LONGEST_ID && !strchr("#[ ", id[0]) && id.back() != ' ' &&
            std::none_of(id.begin(), id.end(), breaks_lines);
 }
 
-// Names come from other players: keeps them on one line, and never cuts within a UTF-8 sequence.
+// Returns a name in a form that fits the file. Names come from other players, so this keeps them on one line, and never cuts
+// within a UTF-8 sequence.
 static std::string label_of(std::string name) {
     for (char& c : name)
         if (u8(c) < 0x20 || c == 0x7F) c = ' ';

@@ -12,7 +12,7 @@
 
 constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0xE0, LAST_MODIFIER = 0xE7;
 constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
-constexpr int MOVED = 8000, PUSHED = 20000; // of 32767
+constexpr int MOVED = 8000, PUSHED = 20000; // positions of an axis, out of 32767
 
 // --- Storing ---
 
@@ -88,9 +88,9 @@ static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& 
 
 // --- Gamepads ---
 
-// Returns the id of the player's gamepad; 0: it isn't connected.
+// Returns the id of the player's gamepad, or 0 if it isn't connected.
 static int pad_of_player(const LauncherModel* model) {
-    const int player = model->capture.assist ? 0 : model->config_player; // shortcuts are the first player's
+    const int player = model->capture.assist ? 0 : model->config_player; // shortcuts belong to the first player
     const char* guid = model->settings.guid[player];
     if (model->settings.pad_id[player]) return model->settings.pad_id[player];
     for (int i = 0; i < g_pad_count; i++)
@@ -98,8 +98,8 @@ static int pad_of_player(const LauncherModel* model) {
     return 0;
 }
 
-// Remembers where the gamepad's axes are when the capture begins. Some never rest in the middle, such as a throttle's: they
-// count once they have moved.
+// Remembers where the gamepad's axes are when the capture begins. Some axes, such as a throttle's, never rest in the middle, so
+// an axis counts once it has moved.
 static void remember_axes(LauncherCapture& capture, int pad) {
     if (std::exchange(capture.axes_of, pad) != pad) launcher_input_gamepad_axes(pad, capture.axes);
 }
@@ -117,8 +117,9 @@ static bool has_held_control(LauncherModel* model, int pad) {
     return launcher_input_gamepad_button_mask(pad) != 0;
 }
 
-// D-pad rows accept only their own direction, and other rows accept no d-pad button: thumbs roll over several directions while
-// all rows are bound in turn. Other consoles have other rows, which accept everything.
+// Returns whether a button can be bound to the current row. D-pad rows accept only their own direction, and other rows accept
+// no d-pad button, because thumbs roll over several directions while all rows are bound in turn. Other consoles have other
+// rows, which accept every button.
 static bool fits_button(const LauncherModel* model, int button) {
     if (console_bindings(model)) return true;
     const u32 row = model->capture.target;
@@ -130,8 +131,7 @@ static bool fits_axis(const LauncherModel* model, int axis) {
     return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || model->capture.target >= FIRST_STICK_ROW || console_bindings(model);
 }
 
-// Completes a shortcut when the first of its buttons is released. A button that was held before the capture began doesn't
-// count.
+// Completes a shortcut when the first of its buttons is released. Buttons that were held before the capture began don't count.
 static void release_button(LauncherModel* model, int button) {
     const u32 chord = std::exchange(model->capture.chord, model->capture.chord & ~(1u << button));
     if (!(chord >> button & 1)) return;
@@ -169,7 +169,8 @@ static void take_axis(LauncherModel* model, int pad, int axis, int value) {
         bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
 }
 
-// B cancels like Escape, for players without a keyboard at hand, unless B could be the input that is being captured.
+// Returns whether a button cancels the capture. B does, like Escape, for players without a keyboard at hand. If B could be the
+// input that is being captured, it doesn't cancel.
 static bool cancels_capture(const LauncherModel* model, const SDL_GamepadButtonEvent& event) {
     const LauncherCapture& capture = model->capture;
     if (event.button != SDL_GAMEPAD_BUTTON_EAST) return false;
@@ -199,8 +200,9 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
     return true;
 }
 
-// Ends a capture of a gamepad input after a few seconds, without a change: players may have no Escape key at hand, and B can be
-// a valid input. Holding the last button cancels the binding of all rows in turn.
+// Ends the capture of a gamepad input after a few seconds and keeps the old binding, because players may have no Escape key at
+// hand, and B can be a valid input. Holding the last button cancels the binding of all rows in turn. Returns true if the
+// capture has ended.
 static bool has_waited_enough(LauncherModel* model, double now) {
     constexpr double TO_PRESS = 5, TO_RELEASE = 2; // seconds
     LauncherCapture& capture = model->capture;
@@ -215,12 +217,14 @@ static bool has_waited_enough(LauncherModel* model, double now) {
     return true;
 }
 
-// Some gamepads report their d-pad as a hat, which changes the button's state without a button event.
+// Some gamepads report their d-pad as a hat. That changes the state of the buttons without a button event, so this function
+// looks at the state.
 void capture_held_buttons(LauncherModel* model, double now) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);
     if (!capture.active || !capture.pad || has_waited_enough(model, now)) return;
-    if (!capture.axes_of) remember_axes(capture, pad); // before the first event: some triggers are pressed all at once
+    // Some triggers are pressed all at once, so their position is needed before the first event.
+    if (!capture.axes_of) remember_axes(capture, pad);
     if (capture.assist) return;
     if (capture.wait_for_release) {
         capture.wait_for_release = has_held_control(model, pad);

@@ -46,7 +46,8 @@ static void pak_body_transfer(LauncherModel* model, const LauncherTheme& theme, 
         ImGui::SameLine();
         if (ImGui::Button(tr("Remove"))) {
             launcher_model_clear_tpak(model, port);
-            launcher_model_toggle_tpak(model, port); // clearing the cartridge also unplugs the pak: plugs it in again
+            // Clearing the cartridge also unplugs the pak, so this plugs it in again.
+            launcher_model_toggle_tpak(model, port);
         }
     }
     ImGui::EndGroup();
@@ -93,7 +94,7 @@ struct EditedText {
     char text[128] = "";
 };
 
-// Shows the value with an "Edit" button; while it is being edited, a text field with "Save" and "Cancel".
+// Shows a value with an "Edit" button. While the value is being edited, shows a text field with "Save" and "Cancel" instead.
 static void text_row(const char* label, EditedText& edited, const std::string& value, const char* when_empty, size_t size,
                      const LauncherTheme& theme, const std::function<void(const char*)>& store) {
     ImGui::PushID(label);

@@ -9,5 +9,5 @@ void panel_tpak_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_solar(const LauncherModel* model);
 void panel_solar_draw(LauncherModel* model, const LauncherTheme* theme);
 
-// Password and battery save; nothing for games without them.
+// Draws the password and the battery save. Draws nothing for games without them.
 void draw_save_row(LauncherModel* model, const LauncherTheme& theme);

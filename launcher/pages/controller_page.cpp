@@ -15,7 +15,7 @@
 #include <fmt/core.h>
 
 static bool s_is_saved;       // whether the last "Save Profile" succeeded
-static double s_notice_until; // when its message disappears
+static double s_notice_until; // time at which its message disappears
 
 static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";
@@ -76,7 +76,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
 
 // --- Bindings ---
 
-// Buttons held when a capture starts were pressed to start it: ignores them until they are released.
+// Ignores buttons that are held when a capture starts until they are released. They were pressed to start the capture.
 static void wait_for_release(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
     capture.wait_for_release = capture.active && capture.pad;
@@ -99,7 +99,7 @@ static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to)
 void capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size,
                     const std::function<void()>& listen) {
     std::string shown = listening ? tr(prompt) : label;
-    if (shown.ends_with('#')) shown += ' ';                                            // keeps this # apart from the ###
+    if (shown.ends_with('#')) shown += ' ';                                            // separates this # from the ###
     const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // keeps the focus when the label changes
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     LauncherCapture& capture = model->capture;
@@ -126,7 +126,8 @@ void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme,
 
 constexpr float PAD_BUTTON = 176;
 
-static std::string pad_binding_label(const std::string& inputs) { // "dpup, lefty-"
+// Returns a label for inputs like "dpup, lefty-".
+static std::string pad_binding_label(const std::string& inputs) {
     std::string label;
     for (size_t at = 0; at < inputs.size();) {
         const size_t end = std::min(inputs.find(", ", at), inputs.size());
@@ -167,7 +168,7 @@ static void draw_pad_binding(LauncherModel* model, const LauncherTheme& theme, u
     ImGui::PopStyleColor();
     if (!others.empty())
         tooltip(fmt::format("{}\nAlso bound to: {}", label, others).c_str());
-    else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // too long for the button
+    else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // the label is too long for the button
         tooltip(label.c_str());
 }
 

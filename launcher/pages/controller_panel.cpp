@@ -19,11 +19,11 @@ namespace {
 
 struct KnownPad {
     std::string guid, name;
-    int id;     // 0: it isn't connected
-    int number; // among the connected gamepads of its model, from 1
+    int id;     // 0 if it isn't connected
+    int number; // number among the connected gamepads of this model, counted from 1
 };
 
-// Adds all connected gamepads with this GUID; if there is none, the unplugged one.
+// Adds all connected gamepads with this GUID. If there is none, adds the unplugged one.
 void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name, bool own_name = false) {
     constexpr size_t MOST = 32;
     const auto is_same = [&](const KnownPad& pad) { return pad.guid == guid; };
@@ -94,7 +94,8 @@ void draw_source_selectables(LauncherModel* model, int player) {
 
 // --- On the dashboard ---
 
-// Unless the player has chosen a mode, a pad is digital until the game turns on its sticks.
+// Returns whether the game starts with a digital pad. Unless the player has chosen a mode, a pad is digital until the game
+// turns on its sticks.
 static bool starts_digital(const LauncherModel* model, int player) {
     const i32 type = model->settings.pad_type[player];
     return type == PLAYER_DIGITAL || (type == PLAYER_BY_GAME && model->info.pad_modes_offered);

@@ -8,21 +8,21 @@
 #include <unordered_map>
 #include <vector>
 
-// ImGui's characters may be limited to 16 bits; the private use area there is large enough.
+// ImGui's characters may be limited to 16 bits. The private use area in this range is large enough for emoji.
 constexpr u32 FIRST_MARKER = 0xE000, BOX = 0xF8FF; // BOX stands for every emoji without a picture
 constexpr size_t MOST_SPRITES = BOX - FIRST_MARKER, MOST_PICTURES = 1024, MOST_BYTES = 8 << 20;
 
 struct Sprite {
     std::string sequence;
-    TovelEmojiImage image; // empty: the emoji can't be drawn, and is shown as a box
+    TovelEmojiImage image; // empty if the emoji can't be drawn, and is shown as a box
     int place = -1;        // index of its rectangle in the font's texture
 };
 
 static struct {
     std::vector<Sprite> sprites;
     std::unordered_map<std::string, size_t> lookup;
-    int pixels = 0; // height of an emoji; 0: there is no font yet
-    int box = -1;   // the box's rectangle in the font's texture
+    int pixels = 0; // height of an emoji, or 0 if there is no font yet
+    int box = -1;   // index of the box's rectangle in the font's texture
     size_t bytes = 0;
     bool dirty = false;
 } g_emoji;
@@ -35,7 +35,7 @@ static void draw(size_t index) {
     g_emoji.bytes += sprite.image.pixels.size();
 }
 
-// Returns the character that stands for the emoji; 0: none is left, or there is no font yet.
+// Returns the character that stands for an emoji, or 0 if none is left or there is no font yet.
 static u32 marker_of(const std::string& sequence) {
     const auto known = g_emoji.lookup.find(sequence);
     if (known != g_emoji.lookup.end()) return FIRST_MARKER + u32(known->second);
@@ -111,7 +111,8 @@ bool emoji_letters_wanted() { return g_emoji.dirty; }
 
 static int box_side() { return std::max(g_emoji.pixels * 7 / 8, 5); }
 
-static void draw_box(u8* pixels, int width) { // with a transparent margin, as letters may be drawn between pixels
+// Draws the box with a transparent margin, because letters may be drawn between pixels.
+static void draw_box(u8* pixels, int width) {
     const ImFontAtlasCustomRect* place = ImGui::GetIO().Fonts->GetCustomRectByIndex(g_emoji.box);
     const int last = box_side() - 1;
     for (int y = 0; y <= last; y++)
@@ -159,6 +160,6 @@ void emoji_draw_letters() {
             memcpy(pixels + (size_t(place->Y + y) * size_t(width) + place->X) * 4,
                    &sprite.image.pixels[size_t(y) * size_t(sprite.image.width) * 4], row);
         const ImFontGlyph* letter = atlas->Fonts[0]->FindGlyphNoFallback(ImWchar(FIRST_MARKER + i));
-        if (letter) const_cast<ImFontGlyph*>(letter)->Colored = 1; // in its own colors, not the text's
+        if (letter) const_cast<ImFontGlyph*>(letter)->Colored = 1; // keeps the picture's own colors instead of the text's
     }
 }

@@ -43,7 +43,7 @@ static struct {
     bool changed;
     ImGuiDir direction, clip;
     ImRect from;
-} s_arrow; // ImGui's search before begin_entry changed it
+} s_arrow; // ImGui's search as it was before begin_entry changed it
 
 static void begin_entry(bool enters, ImGuiDir direction, ImVec2 at) {
     ImGuiContext& g = context();
@@ -110,7 +110,8 @@ static bool s_enters, s_returns, s_is_in_detail;
 
 void begin_focus_list() {
     s_enters = false;
-    // While the focus is in the details, the arrows can't reach the list: Left returns to the chosen entry through s_returns.
+    // While the focus is in the details, the arrows can't reach the list. Left returns to the chosen entry through s_returns
+    // instead.
     begin_out_of_reach(std::exchange(s_is_in_detail, false) && context().NavMoveScoringItems);
 }
 

@@ -15,9 +15,9 @@
 // --- Covers ---
 
 static struct {
-    std::string folder; // the game's
+    std::string folder; // folder with the game's covers
     std::vector<LauncherTexture> textures;
-    bool has_files = false; // the folder has pictures, readable or not
+    bool has_files = false; // set if the folder has pictures, readable or not
     size_t index = 0;
     bool enlarged = false;
 } g_artwork;
@@ -28,7 +28,7 @@ void free_covers() {
 }
 
 static void load_covers(const LauncherModel* model) {
-    constexpr i64 MOST_PIXELS = 1 << 25; // of all covers together
+    constexpr i64 MOST_PIXELS = 1 << 25; // limit for all covers together
     const char* const folder = *model->disc.artwork ? model->disc.artwork : model->disc.serial;
     if (g_artwork.folder == folder) return;
     free_covers();
@@ -150,7 +150,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
         kv_row("File", model->game.name, theme);
-        // Unless the disc is rejected, a missing serial or region is no problem, and gets no mark.
+        // A missing serial or region is only a problem if the disc is rejected. Otherwise it gets no mark.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
         const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // marks don't help if files are missing
         kv_row("Serial", text_or(disc.serial, "—"), theme, marked && (rejected || has_text(disc.serial)),
@@ -173,7 +173,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
     wrapped_text(disc.message, theme.warning, width);
 }
 
-// For cartridges: one line with the result, and what to do about it.
+// Draws the result for a cartridge in one line, and what to do about it.
 static void draw_headline(const LauncherModel* model, const LauncherTheme& theme) {
     const bool verified = launcher_model_rom_verified(model);
     state_mark(verified, theme);
@@ -257,9 +257,10 @@ static bool has_saves(const LauncherModel* model) {
 }
 
 // Heights of the card's other content in the last two frames. The cover leaves room for the larger one. With only the last
-// frame's, a scroll bar could come and go forever: it makes texts wrap, and so changes their height.
+// frame's height, a scroll bar could come and go forever, because it makes texts wrap and so changes the height.
 static float s_other_height = 300, s_height_before = 300;
-static float s_cover_margin; // below the cover. Reserved without a cover, too, or the cover could come and go forever
+// Space below the cover. It is reserved even without a cover, because the cover could come and go forever otherwise.
+static float s_cover_margin;
 static float cover_height() {
     constexpr float LARGEST = 480, SPACING = 12;
     const float room = g_game_visible_h - ImGui::GetStyle().WindowPadding.y - SPACING;

@@ -1,10 +1,10 @@
-// The dashboard's game card: covers, the state of its disc, and choosing another one.
+// The dashboard's game card. It shows covers and the state of the disc, and lets the player choose another disc.
 #pragma once
 
 #include "launcher/model/model.h"
 #include "launcher/theme.h"
 
 void panel_game_draw(LauncherModel* model, const LauncherTheme* theme);
-void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme,
-                        float width); // also in the setup wizard
-void free_covers();                   // before the window closes
+// Draws the result of checking the disc. The setup wizard uses it, too.
+void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float width);
+void free_covers(); // call this before the window closes

@@ -13,7 +13,7 @@
 
 constexpr int SCANCODE_ENTER = 40, SCANCODE_ESCAPE = 41, SCANCODE_SPACE = 44, SCANCODE_DELETE = 76;
 
-// State of an action that has both a key and a gamepad button.
+// The state of an action that has both a key and a gamepad button.
 struct Press {
     bool held, is_new;
     void take(bool is_held) {
@@ -26,9 +26,9 @@ static struct {
     u64 last_ns;
     bool held[5];
     std::bitset<512> held_keys;
-    u32 gamepad_buttons;    // held on any gamepad; 0 while gamepads_wait
-    bool gamepads_wait;     // until no button is held
-    bool gamepads_are_used; // true from the first press on
+    u32 gamepad_buttons;    // buttons held on any gamepad; 0 while gamepads_wait is set
+    bool gamepads_wait;     // set until no button is held
+    bool gamepads_are_used; // set from a gamepad's first press on
     Press cancel, clear;
     float x, y;
 } s_input;
@@ -71,7 +71,7 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
     if (key.repeat) return; // the first press has been handled, here or elsewhere
-    // Alt+Enter, which fills the screen in the game, presses no button.
+    // Alt+Enter fills the screen in the game, so it presses no button here.
     const bool is_for_pages = !(key.mod & SDL_KMOD_ALT);
     if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down && is_for_pages;
     io.KeyShift = key.mod & SDL_KMOD_SHIFT;
@@ -104,7 +104,7 @@ void imgui_input_event(const SDL_Event& event) {
 
 // --- Frames ---
 
-// The left stick also works as a d-pad.
+// Returns the d-pad button that the left stick stands for. The stick works as a second d-pad.
 static u32 stick_direction(int pad) {
     constexpr int PUSHED = 20000;
     int axes[LAUNCHER_AXES];
@@ -168,6 +168,6 @@ void imgui_input_new_frame(const LauncherPlatform& shell) {
     move_with_gamepads(s_input.gamepad_buttons);
 
     s_input.cancel.take(s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1);
-    s_input.cancel.is_new &= !focus_is_in_popup(); // there, the press closes the popup
+    s_input.cancel.is_new &= !focus_is_in_popup(); // in a popup, the press only closes the popup
     s_input.clear.take(s_input.held_keys[SCANCODE_DELETE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_WEST & 1);
 }

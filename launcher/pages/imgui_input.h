@@ -5,11 +5,13 @@
 
 #include <SDL3/SDL_events.h>
 
-void imgui_input_init();                        // requires a current context
-void imgui_input_event(const SDL_Event& event); // positions in logical units
+void imgui_input_init();                        // requires a current ImGui context
+void imgui_input_event(const SDL_Event& event); // positions are in logical units
 void imgui_input_new_frame(const LauncherPlatform& shell);
 void imgui_input_gamepads_wait();     // ignores gamepads until all held buttons are released
-bool imgui_input_gamepad_activates(); // a gamepad's A is held: it causes any activation in this frame
-bool imgui_input_gamepad_holds();     // a button or direction is held on any gamepad, so it may repeat
-bool imgui_input_cancels();           // Escape or B, pressed just now
-bool imgui_input_clears();            // Delete or X
+// Returns whether A is held on a gamepad. If so, it causes any activation in this frame.
+bool imgui_input_gamepad_activates();
+// Returns whether a button or direction is held on any gamepad. If so, it may repeat.
+bool imgui_input_gamepad_holds();
+bool imgui_input_cancels(); // returns whether Escape or B was pressed just now
+bool imgui_input_clears();  // returns whether Delete or X was pressed just now

@@ -58,7 +58,8 @@ void LauncherModCommitJob::start() {
         error_text = USUAL_ERROR;
         done = true;
     }
-    constexpr u32 MOMENT_MS = 200, STEP_MS = 5; // usually enough to finish, so that no progress message flashes by
+    // Waiting for a moment is usually enough for the commit to finish, so that no progress message flashes by.
+    constexpr u32 MOMENT_MS = 200, STEP_MS = 5;
     for (u32 waited_ms = 0; !done && waited_ms < MOMENT_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }
 

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 bool g_native_picker_failed;
 
-// Both ask the drive first: if it doesn't answer, looking at the file itself would freeze the window.
+// These two functions ask the drive first. If it doesn't answer, looking at the file itself would freeze the window.
 static bool is_folder(const fs::path& path) {
     std::error_code error;
     return drive_answers(path / "") && fs::is_directory(path, error);
@@ -44,8 +44,9 @@ struct Picker {
     std::string error;
     // State of the built-in browser:
     enum { FOCUS_STAYS, FOCUS_UP, FOCUS_LIST, FOCUS_NAME, FOCUS_ANSWER } focus = FOCUS_STAYS; // the item to focus next
-    bool confirms = false;        // the selected file was pressed again, which opens it
-    bool overwrite_armed = false; // the player was warned that the file exists: saving again overwrites it
+    bool confirms = false; // set if the selected file was pressed again, which opens it
+    // Set once the player was warned that the file exists. Saving again then overwrites the file.
+    bool overwrite_armed = false;
     char folder[4096] = "", name[4096] = "";
     std::vector<PickerEntry> entries;
     std::string listed_folder;
@@ -61,7 +62,7 @@ void close_picker() {
     g_picker = {};
 }
 
-// The last folder by dialog title: the next file is usually in the same one.
+// The last folder for each dialog title, because the next file is usually in the same one.
 static std::map<std::string, std::string> s_last_folders;
 
 static void builtin_picker_finish(const char* path) {
@@ -160,12 +161,13 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
 
 static void show_folder(const fs::path& folder) {
     copy_text(g_picker.folder, folder.c_str());
-    if (g_picker.request.kind != PickKind::save_file) g_picker.name[0] = 0; // there may be no keyboard to type a new one
+    // A name for saving is kept, because there may be no keyboard to type one.
+    if (g_picker.request.kind != PickKind::save_file) g_picker.name[0] = 0;
     g_picker.error.clear();
     g_picker.overwrite_armed = false;
 }
 
-// Starts in the first of several folders that exists. Only the request's own path can also preset a file name.
+// Opens the browser in the first of several folders that exists. Only the request's own path can also preset a file name.
 void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
@@ -222,7 +224,7 @@ static std::vector<PickerEntry> list_folder() {
 }
 
 static void refresh_list() {
-    constexpr double SECONDS = 1; // folders may be large
+    constexpr double SECONDS = 1; // folders may be large, so they aren't read in every frame
     const double now = ImGui::GetTime();
     if (g_picker.listed_folder == g_picker.folder && now < g_picker.listed_at + SECONDS) return;
     g_picker.entries = list_folder();
@@ -242,7 +244,8 @@ static void choose_entry(const PickerEntry& entry) {
 }
 
 static void draw_list() {
-    constexpr float LEAST = 100, MOST = 300, BESIDES = 300; // BESIDES: for the rest of the window, with the buttons below
+    // BESIDES leaves room for the rest of the window, with the buttons below.
+    constexpr float LEAST = 100, MOST = 300, BESIDES = 300;
     refresh_list();
     begin_box("##builtin_picker_entries", {0, std::clamp(ImGui::GetMainViewport()->Size.y - BESIDES, LEAST, MOST)});
     const auto named = std::ranges::find(g_picker.entries, std::string(g_picker.name), &PickerEntry::name);
@@ -283,7 +286,7 @@ static void draw_folder_row() {
                          ImGuiInputTextFlags_EnterReturnsTrue))
         g_picker.error = is_folder(g_picker.folder) ? "" : "That folder does not exist or cannot be opened.";
     ImGui::SameLine();
-    const fs::path folder = g_picker.folder; // "/a/b/" is "/a/b"
+    const fs::path folder = g_picker.folder; // "/a/b/" stands for "/a/b"
     const fs::path above = (folder.has_filename() ? folder : folder.parent_path()).parent_path();
     if (ImGui::Button(tr("Up"), {BUTTONS, 30}) && !above.empty()) show_folder(above);
     if (goes_to(Picker::FOCUS_UP)) focus_last_item();
@@ -398,7 +401,8 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::TextUnformatted(tr("Waiting for the file dialog…"));
     gap(6);
     if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes) return builtin_picker_finish(nullptr);
-    if (refused) { // one press of Enter or a gamepad's button closes it, even after using the mouse
+    // One press of Enter or a gamepad's button closes the message, even after using the mouse.
+    if (refused) {
         focus_last_item();
         return show_focus_ring();
     }

@@ -1,4 +1,4 @@
-// Asks for a path: with the desktop's own dialog, or if there is none, with a file browser in the launcher's window.
+// Asks the player for a path. Uses the desktop's own dialog or, if there is none, a file browser in the launcher's window.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -12,12 +12,12 @@ enum class PickKind { open_file, save_file, folder };
 
 struct PickRequest {
     PickKind kind = PickKind::open_file;
-    std::string title;                            // "": the default
-    std::vector<std::string> patterns;            // "*.cue"; none: all files
+    std::string title;                            // "" for the default
+    std::vector<std::string> patterns;            // such as "*.cue"; all files if empty
     std::string label;                            // describes the patterns
-    std::string start;                            // a file or folder; may be ""
-    bool in_wizard = false;                       // the wizard draws the browser, instead of the pages
-    std::function<void(const char* path)> chosen; // null: canceled
+    std::string start;                            // a file or folder to start from; may be ""
+    bool in_wizard = false;                       // set if the wizard draws the browser, instead of the pages
+    std::function<void(const char* path)> chosen; // called with null if the player canceled
 };
 
 void ui_pick(LauncherModel* model, PickRequest request);
@@ -35,12 +35,12 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
 
 // --- While the player chooses: the pages are blocked, the window isn't ---
 bool picker_is_open(bool in_wizard);
-void close_picker(); // without calling `chosen`
-// Call every frame, outside the wizard.
+void close_picker(); // closes the dialog without calling `chosen`
+// Draws the dialog if it is open. Call this every frame, outside the wizard.
 void draw_builtin_picker_modal(LauncherModel* model, const LauncherTheme& theme);
 void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup);
 
 // --- The browser ---
-extern bool g_native_picker_failed; // the desktop's dialog couldn't run
+extern bool g_native_picker_failed; // set if the desktop's dialog couldn't run
 void open_builtin_picker(LauncherModel* model, PickRequest request);
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns);

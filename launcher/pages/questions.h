@@ -1,4 +1,4 @@
-// Confirmation dialogs: each is open while its flag in the model is set.
+// Confirmation dialogs. Each of them is open while its flag in the model is set.
 #pragma once
 
 #include "launcher/model/model.h"

@@ -55,7 +55,7 @@ static void browse(LauncherModel* model, int slot) {
     ui_pick(model, std::move(request));
 }
 
-// Returns the first unused name from card3.mcd on: card1 and card2 are the slots' default cards.
+// Returns the first unused name from card3.mcd on, because card1 and card2 are the slots' default cards.
 static fs::path free_card_name(const fs::path& folder) {
     std::error_code error;
     for (int number = 3;; number++) {
@@ -88,7 +88,8 @@ static void draw_memcard_slot(LauncherModel* model, const LauncherTheme& theme, 
     bool enabled = model->settings.memcard_enabled[slot] > 0;
     if (ImGui::Checkbox(tr("Enabled"), &enabled)) launcher_model_toggle_memcard(model, slot);
     if (const std::string& problem = model->cards[slot].problem; !problem.empty()) {
-        wrapped_text(problem.substr(0, problem.find(" (")), theme.warning); // there is little room
+        // Shows only the first part, because there is little room.
+        wrapped_text(problem.substr(0, problem.find(" (")), theme.warning);
         tooltip(problem.c_str());
     } else {
         draw_blocks(u32(std::popcount(launcher_model_memcard_blocks_used(model, slot))), theme);

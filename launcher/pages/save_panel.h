@@ -1,4 +1,4 @@
-// Memory cards, one box each; for other consoles, whatever they save to.
+// The dashboard's panel for memory cards, with a box for each card. For other consoles, it shows whatever they save to.
 #pragma once
 
 #include "launcher/model/model.h"

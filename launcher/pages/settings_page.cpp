@@ -172,7 +172,8 @@ u32 shown_hotkeys(const LauncherModel* model) {
            (model->info.hotkeys_offered ? 1u << OPEN_MENU : 0);
 }
 
-// SDL calls this key "Return"; everywhere else, players see "Enter".
+// Returns the hotkey's keys with the names that players know. SDL calls one of them "Return", but everywhere else, it is
+// "Enter".
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     constexpr std::string_view SDLS = "Return";
     std::string keys = model->hotkey_labels[hotkey];

@@ -1,4 +1,4 @@
-// The settings: panels in one column or two.
+// The settings page, with its panels in one column or two.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -13,7 +13,7 @@ void panel_input_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_system(const LauncherModel* model);
 void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
 constexpr u32 OPEN_MENU = 16;                  // the hotkey of the game menu
-u32 shown_hotkeys(const LauncherModel* model); // one bit per hotkey
+u32 shown_hotkeys(const LauncherModel* model); // returns one bit per hotkey
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey);
 // Draws the hotkey's button, which shows its key and changes it.
 void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, const char* prompt, float width);

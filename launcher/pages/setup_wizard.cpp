@@ -86,7 +86,7 @@ static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
 
 // --- BIOS and disc ---
 
-// Players of other consoles need a BIOS image of their own.
+// Returns whether there is a built-in BIOS. For other consoles, players need a BIOS image of their own.
 static bool has_openbios(const LauncherModel* model) { return model->profile->disc_media; }
 
 static void draw_media_heading(const LauncherModel* model, const LauncherTheme& theme) {

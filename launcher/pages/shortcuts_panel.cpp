@@ -104,7 +104,8 @@ static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 
     ImGui::PopID();
 }
 
-// The menu's button combination is the same on every gamepad, so that there is always a way out of the game.
+// Draws the row for the game menu. Its button combination is the same on every gamepad, so that there is always a way out of
+// the game.
 static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
     if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
     ImGui::TableNextRow();

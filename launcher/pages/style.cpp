@@ -10,7 +10,8 @@
 
 // --- Letters ---
 
-// Games, discs and languages have names from everywhere: European letters, Vietnamese ones, punctuation and currencies.
+// Games, discs and languages have names from everywhere, so the font needs European and Vietnamese letters, punctuation and
+// currencies.
 static constexpr ImWchar LETTERS[] = {0x20, 0x52F, 0x1E00, 0x1EFF, 0x2010, 0x2027, 0x20A0, 0x214F, 0};
 static constexpr ImWchar SYMBOLS[] = {0x2000, 0x206F, 0x2190, 0x21FF, 0x2300, 0x23FF, 0x2460, 0x24FF, 0x25A0,
                                       0x25FF, 0x2600, 0x26FF, 0x2700, 0x27BF, 0x2B00, 0x2BFF, 0};
@@ -20,7 +21,7 @@ struct FontFile {
     int number = 0; // index of the font in the file
 };
 
-// Also checks that ImGui can use the font: it doesn't support all formats.
+// Returns whether a font has Japanese letters, and ImGui can use it. ImGui doesn't support all formats.
 static bool has_japanese(const FontFile& font) {
     constexpr int LETTER_A = 0x3042, LARGEST = 64 << 20;
     std::vector<u8> content;
@@ -30,7 +31,7 @@ static bool has_japanese(const FontFile& font) {
     return at >= 0 && stbtt_InitFont(&info, content.data(), at) && stbtt_FindGlyphIndex(&info, LETTER_A);
 }
 
-// Returns our own font if there is one, else the system's.
+// Returns our own font if it is installed, or else the system's best one.
 static FontFile find_japanese_font() {
     constexpr int PATIENCE_MS = 2000, TRIES = 5, NUMBER = 0xFFFF;
     const FontFile own = {asset("assets/fonts/NotoSansJP-Subset.ttf")};
@@ -136,7 +137,7 @@ static void load_picture(LauncherTexture& texture, const char* name) {
     if (name && *name) launcher_texture_load(&texture, asset((std::string("assets/img/") + name).c_str()).c_str());
 }
 
-// Pictures of pads without an alpha channel have a plain background, which becomes transparent.
+// Loads the picture of a pad. If it has no alpha channel, its plain background becomes transparent.
 static void load_pad(LauncherTexture& texture, const char* name) {
     constexpr int NEAR = 24, BITS_AT = 16;
     const std::string file = asset((std::string("assets/img/") + name).c_str());

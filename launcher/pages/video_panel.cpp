@@ -26,7 +26,8 @@ static bool is_shader(const fs::path& path) {
     return extension == ".glsl" || extension == ".glslp";
 }
 
-// "crt/royale_fast.glslp" is "Crt Royale Fast". Names that begin with _ or . belong to other presets.
+// Returns the name to show for a preset, such as "Crt Royale Fast" for "crt/royale_fast.glslp". Returns "" for names that begin
+// with _ or ., because these files belong to other presets.
 static std::string preset_label(const fs::path& relative) {
     for (const fs::path& part : relative)
         if (part.string().starts_with('_') || part.string().starts_with('.')) return "";
@@ -46,7 +47,7 @@ static bool shader_path_matches(const std::string& preset, const char* stored) {
 }
 
 static void refresh_shader_presets(const char* stored) {
-    constexpr u64 SECOND_NS = 1'000'000'000; // folders may be large
+    constexpr u64 SECOND_NS = 1'000'000'000; // folders may be large, so they aren't read in every frame
     static std::string s_chosen;
     static u64 s_read_again_ns;
     const u64 now = monotonic_ns();
@@ -105,7 +106,8 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
     tooltip("Open assets/shaders to add presets.");
     ImGui::SameLine(0, theme.gap);
     if (button_if(has_text(stored), tr("Clear"), {64, 30})) launcher_model_clear_shader_path(model);
-    if (!model->error.empty() && !avail_system(model)) wrapped_text(model->error, theme.warning); // or the system panel does
+    // Otherwise, the system panel shows the error.
+    if (!model->error.empty() && !avail_system(model)) wrapped_text(model->error, theme.warning);
 }
 
 // --- Rows with choices of their own ---

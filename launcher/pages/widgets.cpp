@@ -16,10 +16,11 @@ const char* tr(const char* text) { return launcher_i18n_text(text); }
 
 // --- Boxes ---
 
-// A region's height is known once it was drawn: it is kept for the next frame.
+// The height of a region is only known once it was drawn, so it is kept for the next frame.
 struct OpenPanel {
     ImGuiID key;
-    bool visible; // false: ImGui lays out nothing in the panel, so its last height is kept
+    // False if ImGui lays out nothing in the panel. Its last height is then kept.
+    bool visible;
     bool border;
 };
 static struct {
@@ -87,7 +88,8 @@ void wrapped_text(const std::string& text, const ThemeColor& c, float width) {
     ImGui::PopTextWrapPos();
 }
 
-// Shows the text next to the mouse or, with keys or a gamepad, at the window's lower edge, so that it doesn't hide other items.
+// Shows a text next to the mouse. With keys or a gamepad, shows it at the window's lower edge, so that it doesn't hide other
+// items.
 void tooltip(const char* text) {
     constexpr float WIDTH = 360, WIDTH_BELOW = 640;
     if (!has_text(text) || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
@@ -107,7 +109,7 @@ void tooltip(const char* text) {
 std::string elide_left(const std::string& text, float width) {
     if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
     for (size_t cut = 1; cut < text.size(); cut++) {
-        if ((text[cut] & 0xC0) == 0x80) continue; // within a UTF-8 sequence
+        if ((text[cut] & 0xC0) == 0x80) continue; // never cuts within a UTF-8 sequence
         const std::string shorter = "…" + text.substr(cut);
         if (ImGui::CalcTextSize(shorter.c_str()).x <= width) return shorter;
     }
@@ -117,7 +119,7 @@ std::string elide_left(const std::string& text, float width) {
 std::string elide_right(const std::string& text, float width) {
     if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
     for (size_t cut = text.size() - 1; cut > 0 && cut < text.size(); cut--) {
-        if ((text[cut] & 0xC0) == 0x80) continue; // within a UTF-8 sequence
+        if ((text[cut] & 0xC0) == 0x80) continue; // never cuts within a UTF-8 sequence
         const std::string shorter = text.substr(0, cut) + "…";
         if (ImGui::CalcTextSize(shorter.c_str()).x <= width) return shorter;
     }
@@ -205,7 +207,7 @@ void align_right(float width) {
     if (end < x)
         ImGui::SameLine(x);
     else
-        ImGui::SetCursorPosX(x); // no room beside the last item: starts a new line
+        ImGui::SetCursorPosX(x); // there is no room beside the last item, so this starts a new line
 }
 
 float button_width(const char* label, float least) {
@@ -228,7 +230,7 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
     return pressed && enabled;
 }
 
-// Keys and gamepads start at the current choice when the combo opens.
+// Draws an entry of a combo. When the combo opens, keys and gamepads start at the current choice.
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags) {
     const bool chosen = ImGui::Selectable(label, is_current, flags);
     if (is_current) ImGui::SetItemDefaultFocus();
@@ -314,7 +316,7 @@ static void center(float width) {
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((ImGui::GetContentRegionAvail().x - width) / 2, 0.f));
 }
 
-// A disc's case, for games without a cover.
+// Draws a disc's case, for games without a cover.
 static void draw_case(ImVec2 at, ImVec2 size) {
     const LauncherTheme& theme = *g_th;
     ImDrawList* draw = ImGui::GetWindowDrawList();

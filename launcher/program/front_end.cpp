@@ -1,4 +1,5 @@
-// The launcher's main loop: events, gamepads and pages; after PLAY, the progress of preparing the player's mods.
+// The launcher's main loop, which handles events, gamepads and pages. After PLAY, it shows the progress of preparing the
+// player's mods.
 #include "launcher/pages/front_end.h"
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
@@ -33,13 +34,14 @@ struct FrontEnd {
     LauncherPlatform* shell;
     LauncherModel* model;
     LauncherModPreparation preparation;
-    float font_scale = 0; // that the fonts were built for
-    int frames_left = 0;  // of a test run; 0: no limit
-    int still_frames = 0; // since something last happened
-    SDL_Event next = {};  // held back for the next frame; type 0: none
+    float font_scale = 0; // scale that the fonts were built for
+    int frames_left = 0;  // frames left in a test run, or 0 for no limit
+    int still_frames = 0; // number of frames since something last happened
+    // Event that is held back for the next frame; its type is 0 if there is none.
+    SDL_Event next = {};
     bool presented = false;
-    bool is_typing = false; // the player is editing a text field
-    std::string title;      // the window's title, as the current disc sets it
+    bool is_typing = false; // set while the player is editing a text field
+    std::string title;      // title of the window, which depends on the current disc
 };
 
 // --- Events ---
@@ -67,7 +69,7 @@ void take_event(FrontEnd& f, SDL_Event event) {
     imgui_input_event(event);
 }
 
-// Whether the picture may change without an event.
+// Returns whether the picture may change without an event.
 bool is_moving(const FrontEnd& f) {
     const bool awaits_gamepad = f.model->capture.active && f.model->capture.pad; // some gamepads' d-pads send no events
     return f.preparation.job.running || f.model->job.running || awaits_gamepad || is_netplay_view(f.model->view) ||
@@ -161,7 +163,7 @@ void draw_commit(const FrontEnd& f) {
 
 // --- Frames ---
 
-// Whether the window can close. A running job can't be interrupted, so the window stays open until the job ends.
+// Returns whether the window can close. A running job can't be interrupted, so the window stays open until the job ends.
 bool is_done(FrontEnd& f) {
     if (f.preparation.job.running) return finish_commit(f);
     return !f.model->job.running && (f.model->action != ACTION_NONE || f.shell->close_requested);
@@ -207,7 +209,7 @@ void show(FrontEnd& f) {
     f.presented = true;
 }
 
-// Text input is only on while a field is edited: it may open an on-screen keyboard.
+// Turns text input on only while a field is edited, because it may open an on-screen keyboard.
 void follow_text_field(FrontEnd& f) {
     if (f.is_typing == ImGui::GetIO().WantTextInput) return;
     f.is_typing = !f.is_typing;
@@ -230,7 +232,7 @@ void follow_window(FrontEnd& f) {
 }
 
 void run_frame(FrontEnd& f) {
-    // Comes before take_events, which may end a capture while its button is still held.
+    // This comes before take_events, which may end a capture while its button is still held.
     if (f.preparation.job.running || f.model->capture.any()) imgui_input_gamepads_wait();
     take_events(f);
     follow_window(f);

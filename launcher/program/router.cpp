@@ -1,4 +1,4 @@
-// The window around the pages: a header with buttons for the views, a footer with PLAY, and the confirmation dialogs.
+// Draws the window around the pages: a header with buttons for the views, a footer with PLAY, and the confirmation dialogs.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
 #include "launcher/mods/mod_pages.h"
@@ -21,15 +21,15 @@
 
 float g_game_visible_h;
 
-// Where the focus was in the last frame, because that is what a key or gamepad button applies to.
+// Where the focus was in the last frame. A key or gamepad button that is pressed now applies to that place.
 static struct {
     bool can_play;
     bool in_foot;
-    bool elsewhere; // in a question, a list or a field
+    bool elsewhere; // set if the focus was in a question, a list or a field
     int view;
 } s_focus;
 
-// B or Escape leaves the page, unless it closed something else.
+// Returns whether B or Escape should leave the page. If something was open, the press closed that instead.
 static bool leaves_page() { return !s_focus.elsewhere && imgui_input_cancels(); }
 
 // --- Dashboard ---
@@ -116,7 +116,7 @@ static void draw_title(const LauncherModel* model) {
     ImGui::SetCursorPosY(top + 6);
 }
 
-constexpr float HEAD_HEIGHT = 33; // of what is beside the title
+constexpr float HEAD_HEIGHT = 33; // height of the header's part beside the title
 
 static void draw_room_mods(LauncherModel* model) {
     const std::string text = elide_right(room_mods_summary(model), ImGui::GetContentRegionAvail().x);
@@ -155,7 +155,8 @@ static void draw_view_buttons(LauncherModel* model) {
     for (const ViewButton& button : buttons) {
         if (!button.shown) continue;
         if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT})) launcher_model_set_view(model, button.view);
-        if (!home && s_focus.view != model->view) focus_last_item(); // not PLAY: a second press mustn't start the game
+        // Focuses this instead of PLAY, because a second press mustn't start the game.
+        if (!home && s_focus.view != model->view) focus_last_item();
         if (!button.enabled) tooltip("Please select a valid game disc first.");
         ImGui::SameLine(0, GAP);
     }
@@ -199,7 +200,7 @@ static void press_play(LauncherModel* model) {
     else if (launcher_model_prepare_rom_patch(model))
         mod_play(model);
     else
-        launcher_model_set_view(model, VIEW_MODS); // which shows what is wrong with the patch
+        launcher_model_set_view(model, VIEW_MODS); // shows what is wrong with the patch
 }
 
 static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
@@ -216,7 +217,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetCursorPosY(top + 8);
     bool skips = model->settings.skip_launcher;
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
-    begin_out_of_reach(enabled && focus_goes_down()); // Down leads to PLAY, and from there Left leads to these
+    begin_out_of_reach(enabled && focus_goes_down()); // Down leads to PLAY, from where Left leads to these items
     if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
         launcher_model_request_skip_toggle(model);
     if (model->view == VIEW_SETTINGS && launcher_model_can_restore_defaults(model) &&
@@ -224,7 +225,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         launcher_model_request_restore_defaults(model);
     end_out_of_reach();
 
-    // From right to left: PLAY, then the other buttons, which Down skips because it should lead to PLAY.
+    // The buttons are drawn from right to left, beginning with PLAY. Down skips the others, because it should lead to PLAY.
     const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
     float left = play_at;
     const auto button = [&](const char* label, float width) {
@@ -246,7 +247,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         if (s_focus.view != model->view || leaves_page()) focus_last_item();
     }
     s_focus.can_play = enabled;
-    if (enabled && ImGui::IsItemFocused()) show_focus_ring(); // one press plays
+    if (enabled && ImGui::IsItemFocused()) show_focus_ring(); // shows that one press starts the game
     if (enabled) return;
     const std::string reason = why_not_play(model);
     const ImVec2 corner = ImGui::GetItemRectMax();
@@ -279,7 +280,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_body(model, theme, width);
     end_out_of_reach();
     ImGui::EndChild();
-    ImGui::SetCursorPosX(0); // up to the window's edge, which PLAY's glow reaches
+    ImGui::SetCursorPosX(0); // begins at the window's edge, because PLAY's glow reaches it
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {theme.padding, 0});
     begin_container("foot", {view->Size.x, 0}, ImGuiWindowFlags_AlwaysUseWindowPadding);
     ImGui::PopStyleVar();

@@ -37,7 +37,8 @@ static std::string size_file(const TovelLauncherCGameInfo* info) {
     return config.substr(0, config.find_last_of("/\\") + 1) + "launcher-window.ini";
 }
 
-static int read_dimension(const std::string& text, const char* name) { // 0: missing or invalid
+// Returns 0 if the dimension is missing or invalid.
+static int read_dimension(const std::string& text, const char* name) {
     const size_t at = ("\n" + text).find(std::string("\n") + name + "=");
     if (at == std::string::npos) return 0;
     const char* number = text.c_str() + at + strlen(name) + 1;
@@ -104,7 +105,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     const LauncherAction action = launcher_backend_run(&shell, model.get(), &theme);
     launcher_jobs_finish();
     if (model->info.disc_examined) model->info.disc_examined(nullptr);
-    launcher_platform_close(&shell); // before anything is saved: its drive may not answer
+    launcher_platform_close(&shell); // this comes before saving, because the drive may not answer
     launcher_boot_timing_mark("tui:platform_closed");
     if (!shell.fills_screen) write_window_size(file, shell);
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;

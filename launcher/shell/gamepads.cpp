@@ -1,4 +1,4 @@
-// The launcher's own view of the gamepads: to move through its pages, to bind buttons, to show that a gyro moves.
+// Reads gamepads for the launcher. It uses them to move through its pages, to bind buttons, and to show that a gyro moves.
 #include "common/log.h"
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
@@ -9,7 +9,7 @@
 
 struct LauncherPadSlot {
     SDL_JoystickID id;
-    SDL_Gamepad* pad; // null: the slot is free
+    SDL_Gamepad* pad; // null if the slot is free
     bool gyro_on;
 };
 static LauncherPadSlot s_open[8];
@@ -57,7 +57,7 @@ int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion) {
     int connected = 0;
     SDL_JoystickID* ids = SDL_GetGamepads(&connected);
     const int count = ids ? std::min(connected, max) : 0;
-    for (LauncherPadSlot& slot : s_open) // first those that are gone: their slots may be needed
+    for (LauncherPadSlot& slot : s_open) // closes missing gamepads first, because their slots may be needed
         if (slot.pad && std::find(ids, ids + count, slot.id) == ids + count) close_slot(slot);
     for (int i = 0; i < count; i++) {
         LauncherGamepadInfo& info = out[i];

@@ -1,4 +1,5 @@
-// RAZ_SCRIPT simulates a player, with events that look real to the window, and steps that change the model directly.
+// Runs the commands in RAZ_SCRIPT, which simulate a player. Some of them send events that look real to the window, and others
+// change the model directly.
 #include "common/log.h"
 #include "common/png.h"
 #include "launcher/model/input.h"
@@ -23,15 +24,15 @@ struct Script {
     std::vector<std::string> commands;
     size_t next = 0;
     int wait = 0;
-    char text[256];             // of the latest text event, which points here
+    char text[256];             // text of the latest text event, which has a pointer to it
     SDL_JoystickID gamepad = 0; // a virtual device, which the launcher uses like a real one
-    int held_button = -1;       // of that device; -1: none
+    int held_button = -1;       // button that is held on that device, or -1
 } s_script;
 
 struct Step {
     const char* argument;
     LauncherPlatform* shell;
-    LauncherModel* model; // null for commands of the window
+    LauncherModel* model; // null for commands that only need the window
 };
 
 template <typename... T> bool numbers(const Step& step, const char* format, T*... out) {
@@ -169,7 +170,7 @@ void gamepad(Step& step) {
     if (SDL_GetGamepadFromID(s_script.gamepad))
         hold_button(button), s_script.wait = PRESS;
     else if (s_script.gamepad)
-        s_script.next--; // tries again in the next frame: the launcher hasn't opened the gamepad yet
+        s_script.next--; // tries again in the next frame, because the launcher hasn't opened the gamepad yet
 }
 
 void pad_axis(Step& step) {
@@ -186,7 +187,7 @@ void pad_axis(Step& step) {
 constexpr struct Command {
     const char* name;
     void (*run)(Step& step);
-    bool of_window; // works also while the pages aren't drawn
+    bool of_window; // set if the command also works while the pages aren't drawn
 } COMMANDS[] = {
     {"size", size, true},
     {"click", click, true},

@@ -1,4 +1,4 @@
-// Shared by the shell's own files.
+// Internal declarations that the shell's files share.
 #pragma once
 
 #include "launcher/shell/shell.h"

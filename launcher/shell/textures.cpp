@@ -9,7 +9,8 @@
 #include <cstdlib>
 #include <stb/stb_image.h>
 
-// TGA has no signature. But its second byte is 0 or 1, unlike that of all other formats that the decoder would recognize.
+// Loads a TGA file. The format has no signature, but the second byte is 0 or 1. In all other formats that the decoder would
+// recognize, it has another value.
 static bool load_tga(const std::string& path, TextureImage& image) {
     constexpr size_t HAS_PALETTE = 1, WIDTH = 12, HEIGHT = 14, HEADER_SIZE = 18;
     std::vector<u8> file;

@@ -19,8 +19,8 @@ void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
 // --- Sizes ---
 
 LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area) {
-    constexpr int AROUND = 64;                       // for the desktop's panels and borders
-    constexpr LauncherWindowSize LEAST = {820, 600}; // below this the pages change their layout
+    constexpr int AROUND = 64;                       // room for the desktop's panels and borders
+    constexpr LauncherWindowSize LEAST = {820, 600}; // the pages change their layout below this size
     const LauncherWindowSize room = {area.width - AROUND, area.height - AROUND};
     const bool fits = wished.width <= room.width && wished.height <= room.height;
     if (fits || room.width <= 0 || room.height <= 0) return wished;
@@ -32,7 +32,7 @@ LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindow
     return {scaled(wished.width, room.width, LEAST.width), scaled(wished.height, room.height, LEAST.height)};
 }
 
-// Reads RAZ_FORCE_USABLE_BOUNDS, with which tests simulate a display of another size. False: it isn't set.
+// Reads RAZ_FORCE_USABLE_BOUNDS, with which tests simulate a display of another size. Returns false if it isn't set.
 static bool forced_area(LauncherWindowSize& area) {
     LauncherWindowSize forced;
     if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2) return false;
@@ -51,7 +51,8 @@ static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
 }
 
 static float content_scale(const LauncherPlatform& shell) {
-    constexpr float LINES_FROM_SOFA = 800; // the screen's height in logical units, which makes letters a 44th of it
+    // Height of the screen in logical units. It makes letters a 44th of the screen's height.
+    constexpr float LINES_FROM_SOFA = 800;
     const float forced = strtof(env_text("RAZ_FORCE_SCALE"), nullptr);
     if (forced > 1 && forced <= 4) return forced;
     if (shell.fills_screen) return std::max(float(shell.pixel_height) / LINES_FROM_SOFA, 1.f);
@@ -68,7 +69,7 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
     shell->width = width;
     shell->height = height;
     shell->pointer_scale = 1;
-    // Some desktops measure windows in pixels, whatever the display's scale: then the launcher has to do the scaling.
+    // Some desktops measure windows in pixels, whatever the display's scale. The launcher then has to do the scaling.
     if (width <= 0 || scale <= 1 || (width != shell->pixel_width && !shell->fills_screen)) return;
     shell->width = int(float(shell->pixel_width) / scale);
     shell->height = int(float(shell->pixel_height) / scale);
@@ -90,7 +91,7 @@ static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int lef
     SDL_SetWindowPosition(window, std::max(x, area.x + left), std::max(y, area.y + top));
 }
 
-// The requested size is in logical units, whose size is only known once the window is open.
+// Places the window. The requested size is in logical units, whose size is only known once the window is open.
 static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
     SDL_Window* window = shell->window;
     const float scale = shell->pointer_scale > 0 ? shell->pointer_scale : 1;
@@ -118,7 +119,8 @@ static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
 void launcher_platform_fill_screen(LauncherPlatform* shell) {
     SDL_Window* window = shell->window;
     SDL_Rect screen;
-    if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) { // there may be no desktop to enlarge the window
+    // There may be no desktop that could enlarge the window.
+    if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) {
         SDL_SetWindowPosition(window, screen.x, screen.y);
         resize(window, {screen.w, screen.h});
     }

@@ -1,5 +1,5 @@
-// An SDL3 audio stream on an SDL 2 device. SDL 2 holds the device's lock while it asks for data, so that lock is the
-// stream's.
+// Implements an SDL3 audio stream with an SDL 2 device. SDL 2 holds the device's lock while it asks for data, so the stream
+// uses the same lock.
 #define SDL3_LAYER
 #include "SDL3/SDL_audio.h"
 
@@ -15,7 +15,7 @@ struct sdl3_AudioStream {
     void* userdata;
     Uint8 silence;
     std::vector<Uint8> data;
-    size_t taken; // bytes at the front of `data` that the device has had
+    size_t taken; // bytes at the front of `data` that the device has already taken
 
     int queued() const { return static_cast<int>(data.size() - taken); }
 };
@@ -92,7 +92,7 @@ bool sdl3_UnlockAudioStream(sdl3_AudioStream* stream) {
 
 bool sdl3_PutAudioStreamData(sdl3_AudioStream* stream, const void* data, int length) {
     if (!stream || !data || length < 0) return false;
-    SDL_LockAudioDevice(stream->device); // also from the device's own thread
+    SDL_LockAudioDevice(stream->device); // also works on the device's own thread
     if (stream->taken > stream->data.size() / 2) {
         stream->data.erase(stream->data.begin(), stream->data.begin() + static_cast<ptrdiff_t>(stream->taken));
         stream->taken = 0;

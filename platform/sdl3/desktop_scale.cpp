@@ -1,4 +1,4 @@
-// The scale that an X11 desktop asks for. SDL 2 doesn't report it.
+// Finds the scale that an X11 desktop asks for, which SDL 2 doesn't report.
 #define SDL3_LAYER
 #include "platform/sdl3/desktop_scale.h"
 
@@ -14,6 +14,6 @@ float desktop_scale(SDL_Window* window) {
     const auto get_default = x11 ? reinterpret_cast<decltype(&XGetDefault)>(dlsym(x11, "XGetDefault")) : nullptr;
     const char* dpi = get_default ? get_default(static_cast<Display*>(display), "Xft", "dpi") : nullptr;
     const float scale = dpi ? strtof(dpi, nullptr) / 96 : 0;
-    if (x11) dlclose(x11); // SDL keeps it
+    if (x11) dlclose(x11); // SDL keeps the library loaded
     return scale > 0 ? scale : 1;
 }

@@ -3,7 +3,7 @@
 
 #include "joystick_local.h"
 
-// Converts a position to the window's coordinates: if the renderer has a logical size, SDL 2 gives positions in that.
+// Converts a position to the window's coordinates. If the renderer has a logical size, SDL 2 reports positions in that.
 static void place_in_window(Uint32 window_id, int x, int y, float& out_x, float& out_y) {
     SDL_Window* window = SDL_GetWindowFromID(window_id);
     SDL_Renderer* renderer = window ? SDL_GetRenderer(window) : nullptr;
@@ -34,7 +34,7 @@ static void translate_mouse_button(const SDL_MouseButtonEvent& from, sdl3_MouseB
     place_in_window(from.windowID, from.x, from.y, to.x, to.y);
 }
 
-// Events that the program pushes go through SDL 2's queue as an event type of their own.
+// Returns the SDL 2 event type that carries the events that the program pushes.
 static Uint32 pushed_event_type() {
     static const Uint32 s_type = SDL_RegisterEvents(1);
     return s_type;

@@ -36,8 +36,8 @@ void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
 
 // --- Virtual joysticks ---
 
-// The caller's descriptions, kept until the program ends: rumble_virtual calls their Rumble, because SDL 2's callback has
-// another return type.
+// The callers' descriptions of virtual joysticks, kept until the program ends. rumble_virtual calls their Rumble, because SDL
+// 2's callback has another return type.
 static sdl3_VirtualJoystickDesc s_virtual[32];
 static int s_virtual_count;
 

@@ -6,4 +6,4 @@
 #include <SDL2/SDL.h>
 
 inline sdl3_JoystickID instance_id(SDL_JoystickID sdl2_id) { return sdl3_JoystickID(sdl2_id + 1); }
-int device_index(sdl3_JoystickID id); /* where SDL 2 lists it now; -1 when it is gone */
+int device_index(sdl3_JoystickID id); /* its current index in SDL 2's list; -1 if it is gone */

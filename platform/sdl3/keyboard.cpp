@@ -3,7 +3,7 @@
 
 #include <SDL2/SDL.h>
 
-// Both versions have one byte per key, 0 or 1.
+// Both SDL versions use one byte per key, which is 0 or 1.
 const bool* sdl3_GetKeyboardState(int* count) { return reinterpret_cast<const bool*>(SDL_GetKeyboardState(count)); }
 sdl3_Scancode sdl3_GetScancodeFromName(const char* name) { return static_cast<sdl3_Scancode>(SDL_GetScancodeFromName(name)); }
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode) { return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode)); }

@@ -77,7 +77,7 @@ bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect) {
     return SDL_RenderSetClipRect(renderer, rect ? &limit : nullptr) == 0;
 }
 
-// The part of the window that the logical picture covers, without the bars beside it.
+// Returns the part of the window that the logical picture covers, without the bars beside it.
 static SDL_Rect picture_area(SDL_Renderer* renderer, int logical_w, int logical_h) {
     int w = 0, h = 0;
     SDL_GetRendererOutputSize(renderer, &w, &h);
@@ -116,7 +116,7 @@ bool sdl3_RenderPresent(SDL_Renderer* renderer) {
 
 SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access, int w, int h) {
     SDL_Texture* texture = SDL_CreateTexture(renderer, format, access, w, h);
-    if (texture) SDL_SetTextureScaleMode(texture, SDL_ScaleModeLinear); // what SDL3 starts with
+    if (texture) SDL_SetTextureScaleMode(texture, SDL_ScaleModeLinear); // SDL3's default
     return texture;
 }
 void sdl3_DestroyTexture(SDL_Texture* texture) { SDL_DestroyTexture(texture); }

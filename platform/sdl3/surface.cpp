@@ -1,4 +1,4 @@
-// Surfaces with SDL3's record. If a surface owns its pixels, these are in the same block of memory, after the record.
+// Implements surfaces with SDL3's struct. If a surface owns its pixels, they are in the same block of memory, after the struct.
 #define SDL3_LAYER
 #include "SDL3/SDL_surface.h"
 

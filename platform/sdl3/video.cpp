@@ -58,7 +58,7 @@ const sdl3_DisplayMode* sdl3_GetDesktopDisplayMode(SDL_DisplayID display) {
 
 sdl3_DisplayMode** sdl3_GetFullscreenDisplayModes(SDL_DisplayID display, int* count) {
     const int wanted = std::max(0, SDL_GetNumDisplayModes(index_of(display)));
-    // The list of pointers and what they point at are one block.
+    // One block of memory holds the list of pointers and the modes that they point to.
     const size_t list_bytes = (size_t(wanted) + 1) * sizeof(sdl3_DisplayMode*);
     auto** list = static_cast<sdl3_DisplayMode**>(calloc(1, list_bytes + wanted * sizeof(sdl3_DisplayMode)));
     if (!list) return nullptr;
@@ -103,7 +103,7 @@ void sdl3_DestroyWindow(SDL_Window* window) { SDL_DestroyWindow(window); }
 Uint64 sdl3_GetWindowFlags(SDL_Window* window) { return SDL_GetWindowFlags(window); }
 const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(window); }
 
-// SDL 2's setters return nothing; they fail only without a window.
+// SDL 2's setters return nothing. They only fail if there is no window.
 #define SETTER(name, parameters, call)                                                                                         \
     bool name parameters {                                                                                                     \
         if (!window) return false;                                                                                             \
@@ -121,7 +121,7 @@ SETTER(sdl3_MaximizeWindow, (SDL_Window * window), SDL_MaximizeWindow(window))
 SETTER(sdl3_RestoreWindow, (SDL_Window * window), SDL_RestoreWindow(window))
 #undef SETTER
 
-// A window manager responds late, and often in several steps. It counts as done once nothing changes anymore.
+// Waits for the window manager, which responds late, and often in several steps. It is done once nothing changes anymore.
 bool sdl3_SyncWindow(SDL_Window* window) {
     if (!window) return false;
     enum { LOOKS = 10, MS_BETWEEN = 10, SETTLED = 3 };

@@ -14,7 +14,7 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 
-static constexpr int PUMP_FRAMES = 2048;       // the most to pass on at once: more would only delay the sound
+static constexpr int PUMP_FRAMES = 2048;       // most frames to pass on at once; more would only delay the sound
 static constexpr int FADE_FRAMES = 1764;       // 40 ms
 static constexpr u32 MAX_QUEUED_BYTES = 35280; // 200 ms
 static constexpr int SILENT_AFTER_MUTE = 8;    // guest frames
@@ -25,7 +25,7 @@ i32 g_turbo_audio_sink_enabled;
 i32 g_turbo_audio_sink_active;
 u64 g_turbo_audio_sink_frames;
 
-static RabState s_drc; // shared with the audio thread, under the stream's lock
+static RabState s_drc; // shared with the audio thread, and protected by the stream's lock
 static bool s_drc_ready;
 static bool s_device_is_lost;
 static bool s_queues; // samples are queued with the device instead of going through the ring
@@ -102,7 +102,7 @@ static void resume() {
 }
 
 void audio_pause() {
-    s_queued_once = false; // an empty queue isn't an underrun now
+    s_queued_once = false; // an empty queue isn't an underrun during a pause
     if (!s_drc_ready) return;
     psx_sdl_audio_lock();
     rab_pause(&s_drc);
@@ -192,8 +192,8 @@ static void close_device() {
 
 void audio_device_removed() { s_device_is_lost |= psx_sdl_audio_is_open(); }
 
-// SDL doesn't reconnect to a sound server that was restarted, so its audio is restarted here. The hint keeps SDL from opening
-// the hardware itself meanwhile, which would lock the server out.
+// Restarts SDL's audio, because SDL doesn't reconnect to a sound server that was restarted. The hint keeps SDL from opening the
+// hardware itself in the meantime, which would lock the server out.
 static void replace_device() {
     constexpr u64 PAUSE_MS = 1000;
     static u64 s_last_try;
@@ -208,7 +208,7 @@ static void replace_device() {
 
 // --- Once a frame ---
 
-// The last sound before a silence dies away instead of breaking off.
+// Fades out the last sound before a silence, so that it doesn't break off.
 static void fade_out() {
     float gain = (1 - static_cast<float>(s_fade_in_left) / FADE_FRAMES) * static_cast<float>(s_volume) / 100;
     s_fade_in_left = 0;
@@ -246,7 +246,8 @@ void audio_frame(bool mute, bool hurry) {
         fade_in_from_now(0);
     }
     if (s_gate == MUTED) {
-        spu_catch_up(); // mixed while the gate is closed; otherwise all of it would be heard when the gate opens
+        // Sound that is mixed while the gate is closed is dropped. Otherwise all of it would be heard when the gate opens.
+        spu_catch_up();
         return;
     }
     if (hurry && g_turbo_audio_sink_enabled) {
@@ -266,7 +267,7 @@ static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 static bool start_ring(int buffer_ms) {
     RabConfig config;
     rab_config_defaults(&config);
-    config.in_rate = config.out_rate = SOUND_RATE; // the stream converts to what the device wants
+    config.in_rate = config.out_rate = SOUND_RATE; // the stream converts it to the device's rate
     config.target_ms = buffer_ms;
     return rab_init(&s_drc, &config) == RAB_OK;
 }
@@ -277,7 +278,8 @@ static void start_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
-    constexpr int SMALL_MS = 60; // a device usually takes 23 ms at a time, and the guest delivers 17
+    // A device usually takes 23 ms of sound at a time, and the guest delivers 17 ms. A smaller buffer needs smaller portions.
+    constexpr int SMALL_MS = 60;
     SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
     if (open_device()) return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
     log_warn("no sound: %s", SDL_GetError());
@@ -285,7 +287,7 @@ static void start_device(int buffer_ms) {
     s_drc_ready = false;
 }
 
-// Frames that run again were heard the first time.
+// Returns whether the chip's output is dropped. Frames that run again were already heard the first time.
 static int is_silent() { return s_gate == MUTED || psx_netplay_is_resimulating() || psx_selfcheck_resim_active(); }
 
 void audio_start(bool device, int buffer_ms) {

@@ -1,29 +1,31 @@
-// From the sound chip to the host's speakers: the device, the pump that feeds it once per guest frame, and what is discarded
+// Brings sound from the sound chip to the host's speakers. A pump feeds the device once per guest frame, and discards the sound
 // while loads are accelerated or movies are skipped.
 //
-// All of it is called on the emulation thread.
+// All of these functions must be called on the emulation thread.
 #pragma once
 
 #include "common/types.h"
 
-// Opens the default device, and has the core call the pump at each vertical blank. Required even without sound (`device`
-// false): the pump then discards the chip's output. `buffer_ms`: how much sound to buffer.
+// Opens the default device, and has the pump called at each vertical blank. Call this even without sound, with `device` false:
+// the pump then discards the chip's output. `buffer_ms` is the amount of sound to buffer.
 void audio_start(bool device, int buffer_ms);
 void audio_stop();
-void audio_device_removed(); // or the sound server has ended; the next frames look for another device
+// Call this when the device was removed, or the sound server has ended. The next frames look for another device.
+void audio_device_removed();
 
-// Once per vertical blank. `mute`: a movie is being skipped. `hurry`: a load runs faster than real time.
+// Call this once per vertical blank. `mute` means that a movie is being skipped, and `hurry` that a load is accelerated.
 void audio_frame(bool mute, bool hurry);
 
-// Passes what the chip has mixed to the host, or discards it.
+// Passes the sound that the chip has mixed to the host, or discards it.
 void sdl_audio_pump(bool discard);
 
-void audio_pause(); // while the guest is paused: buffered sound plays out. Ends with the next pump after audio_resync
-// After a pause or a load of another state: the next pump throws away what is pending instead of playing it late.
+// Call this while the guest is paused. Buffered sound still plays. The pause ends with the next pump after audio_resync.
+void audio_pause();
+// Call this after a pause, or after another state was loaded. The next pump then throws away the pending sound.
 void audio_resync();
 void audio_cancel_fade_in();
 
-// 0..100
+// The volume in percent.
 int host_volume_get();
 void host_volume_set(int percent);
 
@@ -32,7 +34,7 @@ void host_volume_set(int percent);
 int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows, double* correction, i32* legacy,
                         i32* rate);
 
-// Whether the sound of accelerated loads is discarded at all, and right now.
+// Whether the sound of accelerated loads is discarded: in general, and at the moment.
 extern i32 g_turbo_audio_sink_enabled;
 extern i32 g_turbo_audio_sink_active;
-extern u64 g_turbo_audio_sink_frames; // discarded so far
+extern u64 g_turbo_audio_sink_frames; // frames discarded so far

@@ -58,7 +58,7 @@ static RabError check(const RabConfig& config) {
     return RAB_OK;
 }
 
-// The highest fill level that steering allows: the ring gets fuller to make up for a difference between the clocks.
+// Returns the highest fill level that steering allows. The ring gets fuller to make up for a difference between the clocks.
 static double fullest_ms(const RabConfig& config) { return config.target_ms * (1 + config.max_adjust / config.kp); }
 
 int rab_init(RabState* state, const RabConfig* config) {
@@ -94,8 +94,8 @@ void rab_free(RabState* state) {
 
 // --- In ---
 
-// Goes back to the target at once, and next_frame() smooths the cut. Making room frame by frame would leave the ring full, and
-// every uneven batch would cut the sound again.
+// Drops input until the fill level is back at its target, and next_frame() smooths the cut. Making room frame by frame would
+// leave the ring full, and every uneven batch would cut the sound again.
 static void drop_oldest(RabState& s) {
     const double target = s.config.target_ms * s.config.in_rate / 1000;
     const double dropped = static_cast<double>(s.write_pos) - target - s.read_pos;
@@ -107,7 +107,7 @@ static void drop_oldest(RabState& s) {
 void rab_push(RabState* state, const i16* samples, int frames) {
     RabState& s = *state;
     const int channels = s.config.channels;
-    // The filter also looks back by half its length: those frames must not be written over.
+    // The filter also reads frames before the read position, up to half its length. They must not be overwritten.
     const double room = static_cast<double>(s.ring_frames) - s.config.taps / 2;
     u64 slot = s.write_pos % s.ring_frames;
     for (int i = 0; i < frames; ++i) {
@@ -150,7 +150,7 @@ static void steer(RabState& s, int frames) {
     s.step = c.in_rate / c.out_rate * (1 + s.adjust);
 }
 
-// Puts the frame at the read position into `last` and moves on. False when the input doesn't reach that far.
+// Stores the frame at the read position in `last`, and advances that position. Returns false if there isn't enough input.
 static bool next_frame(RabState& s, float fade) {
     const int taps = s.config.taps, channels = s.config.channels;
     const u64 whole = static_cast<u64>(s.read_pos);
@@ -176,10 +176,10 @@ static bool next_frame(RabState& s, float fade) {
     return true;
 }
 
-// After the guest has stalled and caught up, the ring is fuller than before. Steering alone would need half a minute to correct
-// that, with the sound behind the picture all that time.
+// Drops input if the ring stays too full. That happens after the guest has stalled and caught up. Steering alone would need
+// half a minute to correct it, with the sound behind the picture all that time.
 static void cut_lasting_delay(RabState& s, int frames) {
-    constexpr double PATIENCE_MS = 250; // uneven batches come and go
+    constexpr double PATIENCE_MS = 250; // shorter delays are normal, because batches are uneven
     const double taken_ms = frames * 1000 / s.config.out_rate;
     const bool late = s.primed && rab_fill_ms(&s) - taken_ms > fullest_ms(s.config);
     s.late_ms = late ? s.late_ms + taken_ms : 0;

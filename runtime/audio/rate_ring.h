@@ -1,7 +1,7 @@
-// Joins two clocks: frames come in as guest time passes and leave at the pace of the host's device. A resampler whose
-// ratio is nudged by up to half a percent keeps the fill level near its target, so that neither side runs dry.
+// A ring buffer between two clocks: frames come in as guest time passes, and leave at the pace of the host's device. A
+// resampler changes its ratio by up to half a percent to keep the fill level near its target, so that neither side runs dry.
 //
-// Push and pull come from different threads; the caller locks.
+// Pushing and pulling may happen on different threads, but the callers have to lock.
 #pragma once
 
 #include "common/types.h"
@@ -23,7 +23,7 @@ void rab_config_defaults(RabConfig* config);
 
 struct RabStats {
     u64 pushed, pulled;
-    u64 underruns; // frames put out without input, after the first fill
+    u64 underruns; // frames pulled without input, after the ring was first filled
     u64 overflows; // frames of input dropped to make room, or because they would have been late
     double fill_ms, correction;
 };
@@ -33,8 +33,8 @@ struct RabState {
     float* filter; // one row of `taps` per phase
     float* ring;
     u64 ring_frames;
-    u64 write_pos;   // frames ever pushed
-    double read_pos; // of the next frame to pull, counted like write_pos
+    u64 write_pos;   // number of frames pushed so far
+    double read_pos; // position of the next frame to pull, counted like write_pos
     double step;
     double err_filtered, integral, adjust;
     double late_ms; // how long the ring has been fuller than steering needs
@@ -42,7 +42,7 @@ struct RabState {
     bool primed;    // the fill level has reached its target
     bool paused;    // no input is expected
     float last[2];
-    bool cut;                         // frames were dropped since the last one out
+    bool cut;                         // frames were dropped since the last pulled one
     float before_cut[2], before_gain; // the last frame before the cut, and how much of it is still mixed in
     RabStats stats;
 };
@@ -52,12 +52,13 @@ int rab_init(RabState* state, const RabConfig* config);
 void rab_free(RabState* state);
 
 void rab_push(RabState* state, const i16* samples, int frames);
-int rab_pull(RabState* state, i16* out, int frames); // always gives all frames, silence if need be
+int rab_pull(RabState* state, i16* out, int frames); // always fills `out`, with silence if necessary
 
-// Call when no input will come for a while. The rest plays out; running empty is no underrun, and doesn't change the ratio.
+// Call this when no input will come for a while. The rest of the input still plays. When the ring is empty then, that is no
+// underrun, and doesn't change the ratio.
 void rab_pause(RabState* state);
-// Call when input resumes. If the ring ran low, there is silence until it has reached its target again: playing at once would
-// cause one short gap after another.
+// Call this when input resumes. If the ring has run low, there is silence until it has reached its target again, because
+// playing at once would cause one short gap after another.
 void rab_refill(RabState* state);
 
 double rab_fill_ms(const RabState* state);

@@ -1,12 +1,13 @@
-// The host's playback device as one stream of stereo 16-bit samples, which a callback fills or which are queued.
+// The host's playback device, as a stream of stereo 16-bit samples that a callback supplies or the program queues.
 #pragma once
 
 #include "common/types.h"
 
-// Fills `bytes` bytes; called on SDL's audio thread with the stream locked.
+// Called on SDL's audio thread, with the stream locked. Fills `bytes` bytes of `buffer`.
 using PsxAudioPull = void (*)(u8* buffer, int bytes);
 
-bool psx_sdl_audio_open(int rate, PsxAudioPull pull); // null to queue samples instead; starts paused
+// Opens the device, which starts paused. If `pull` is null, the program queues the samples.
+bool psx_sdl_audio_open(int rate, PsxAudioPull pull);
 void psx_sdl_audio_close();
 bool psx_sdl_audio_is_open();
 bool psx_sdl_audio_resume();

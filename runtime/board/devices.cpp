@@ -1,4 +1,4 @@
-// The board: which devices there are, and where the processor finds them.
+// The table of all devices, with the addresses of their registers.
 #include "runtime/core/devices.h"
 #include "runtime/board/vblank.h"
 #include "runtime/core/cycles.h"
@@ -21,7 +21,7 @@ namespace {
 // --- Widths ---
 
 struct Widths {
-    RegisterAccess byte = {}, half = {}, word = {}; // null: nothing answers, the bus is open
+    RegisterAccess byte = {}, half = {}, word = {}; // null if no device answers, so that the bus is open
 };
 
 enum : u32 { BYTE = 0xFF, HALF = 0xFFFF, WORD = ~0u };
@@ -85,7 +85,7 @@ bool is_movie_data(u32 address) { return !(address & 4); }
 
 u32 read_movie_decoder(u32 address) {
     const u32 value = mdec_read(address);
-    if (is_movie_data(address)) psx_devices_changed(); // this made room for more output
+    if (is_movie_data(address)) psx_devices_changed(); // reading has made room for more output
     return value;
 }
 void write_movie_decoder(u32 address, u32 value, u32 bits) {
@@ -97,7 +97,7 @@ constexpr RegisterAccess SERIAL = {sio_read, sio_write}, DISC = {cdrom_read, cdr
                                   [](u32 address, u32 value) { spu_write(address, u16(value)); }},
                          ZEROS = {[](u32) { return 0u; }, [](u32, u32) {}};
 
-// A word is two registers, the lower one first.
+// A word contains two registers, the lower one first.
 constexpr RegisterAccess SOUND_PAIR = {[](u32 address) {
                                            const u32 low = SOUND.read(address);
                                            return low | SOUND.read(address + 2) << 16;
@@ -110,7 +110,7 @@ constexpr RegisterAccess SOUND_PAIR = {[](u32 address) {
 // --- The rows ---
 
 struct Registers {
-    u16 first, bytes; // from 0x1F801000
+    u16 first, bytes; // `first` is an offset from 0x1F801000
     u8 times = 1;     // number of such groups, 16 bytes apart
     RegisterChange change = {};
     bool draws = false;
@@ -118,7 +118,7 @@ struct Registers {
 
 struct Device {
     void (*power_on)() = nullptr;
-    // Guest time, as in devices.h. Null: the device doesn't depend on time.
+    // devices.h describes these functions. They are null if the device doesn't depend on guest time.
     void (*advance)(u32 cycles) = nullptr;
     u32 (*cycles_to_event)() = nullptr;
     u32 (*cycles_to_irq)(u32 mask) = nullptr;
@@ -131,7 +131,7 @@ enum : u32 { ALL_LINES = ~0u, NEVER = ~0u };
 constexpr RegisterChange EVERY_CYCLE = {}, BY_ACCESS = {nullptr, false}, AT_EVENTS = {nullptr, true},
                          WITH_TRANSFERS = {dma_transfer_in_progress, true};
 
-// Each step of guest time advances them in this order.
+// Each step of guest time advances the devices in this order.
 constexpr Device DEVICES[] = {
     {
         // serial port
@@ -169,7 +169,7 @@ constexpr Device DEVICES[] = {
         .cycles_to_event = timers_cycles_to_event,
         .cycles_to_irq = timers_cycles_to_irq,
         .widths = {{nullptr, NARROW<timers_read, write_timers, BYTE>.write}, TIMER, TIMER},
-        .registers = {{0x100, 4, 3, BY_ACCESS}, // a count is computed up to now on each read
+        .registers = {{0x100, 4, 3, BY_ACCESS}, // each read computes the current count
                       {0x104, 4, 3, EVERY_CYCLE},
                       {0x108, 8, 3, BY_ACCESS}},
     },
@@ -187,7 +187,7 @@ constexpr Device DEVICES[] = {
         .cycles_to_event = psx_spu_sample_event_cycles_to_next,
         .cycles_to_irq = psx_spu_sample_event_cycles_to_irq,
         .widths = {.half = SOUND, .word = SOUND_PAIR},
-        .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // each access mixes the sound up to now first
+        .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // each access first mixes the sound up to the current time
     },
     {
         // GPU
@@ -247,7 +247,7 @@ constexpr RegisterMap make_map() {
             map.ports[++port] = {{or_open(w.byte), or_open(w.half), or_open(w.word)}, r.change, r.draws};
             for (u32 i = 0; i < r.times * r.bytes; i++) {
                 u8& at = map.port_at[r.first + 16 * (i / r.bytes) + i % r.bytes];
-                if (at) throw "two registers at one address"; // the compiler stops here
+                if (at) throw "two registers at one address"; // the compiler evaluates this, and stops here
                 at = port;
             }
         }
@@ -266,7 +266,7 @@ void devices_power_on() {
         if (device.power_on) device.power_on();
 }
 
-// Unrolled, the loops below become plain calls. They run for every event.
+// The loops below run for every event. Unrolled, they become plain calls.
 void devices_advance(u32 cycles) {
 #pragma GCC unroll 16
     for (const Device& device : DEVICES)

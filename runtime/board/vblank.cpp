@@ -30,8 +30,8 @@ void vblank_init() {
     vblank_resync();
 }
 
-// The kernel's card and pad exchange breaks when the vertical blank's handler cuts in, so the blank waits for it.
-// An exchange that got stuck holds it back for ten frames only.
+// Returns for how many cycles the vertical blank still has to wait. Its handler would break the kernel's exchange with a memory
+// card or a pad, so the blank waits for the end of the exchange. If the exchange is stuck, the blank only waits for ten frames.
 static u64 cycles_held_back() {
     if (!sio_card_protocol_active()) return 0;
     u64 until = s_sio_progress_cycle + 10ull * g_psx_vblank_cycles;

@@ -4,12 +4,12 @@
 #include "common/types.h"
 
 void vblank_init();
-// Call after loading a savestate: treats a card exchange in progress as if it had just started.
+// Call this after loading a savestate. A card exchange in progress is treated as if it had just started.
 void vblank_resync();
 
-// 1 while a memory card exchange delays the vertical blank; a network session's frame waits for it, too.
+// Returns 1 while a memory card exchange delays the vertical blank. A network session's frame waits for the exchange, too.
 int sio_hold_present_for_card();
-// Called at each vertical blank, after the host's frame: moves sound to the host.
+// Sets the function that moves sound to the host. It is called at each vertical blank, after the host's frame.
 void psx_set_midframe_audio_pump(void (*pump)());
 
 // --- Guest time ---

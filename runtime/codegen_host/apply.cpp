@@ -1,4 +1,4 @@
-// What the launcher can offer, and the self-check that prints what was found.
+// Tells the launcher what it can offer, and runs the self-check that prints what was found.
 #include "common/json.h"
 #include "common/log.h"
 #include "common/toml_text.h"
@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 // --- Whether there is anything to build from ---
 
-// Whether a source has been generated: in the project's folder, in the build of the player's program, or in ./play's.
+// Returns whether a source has been generated: in the project's folder, in the player's build, or in ./play's build.
 static bool has_source(const fs::path& in_project) {
     const fs::path built = "generated" / in_project.filename();
     return file_exists(g_codegen.root / in_project) || file_exists(g_codegen.build / built) ||
@@ -32,8 +32,8 @@ int psxtovel_codegen_host_sources_missing(const CodegenHostConfig* config) {
     return codegen_game_is_missing() || bios_backends_missing();
 }
 
-// Returns a warning if the generator has run recently and its sources are still missing: running it again won't help. Otherwise
-// returns "".
+// Returns a warning if the generator has run recently and its sources are still missing, because running it again won't help.
+// Otherwise returns "".
 static std::string host_loop_breaker_note() {
     enum { RECENT_SECONDS = 6 * 60 * 60 };
     std::string stamp;
@@ -101,7 +101,7 @@ static void offer_generate(TovelLauncherCGameInfo& info) {
 }
 
 void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHostConfig* config) {
-    static std::string s_note; // the launcher keeps pointing to it
+    static std::string s_note; // the launcher keeps a pointer to it
     if (!config || !config->cmake_target || !config->exe_basename) return;
     const bool is_forced = env_on(config->force_setup_env);
     info->codegen_present = 1;
@@ -148,7 +148,7 @@ void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int
     printf("{\n  \"display_name\": %s,\n  \"project_root\": %s,\n", json_string(config->display_name).c_str(),
            json_string(g_codegen.root).c_str());
     puts("  \"expected_bios_stem\": \"SCPH1001\",\n  \"expected_bios_id\": \"SCPH-1001\",\n"
-         "  \"expected_bios_crc32\": \"0x37157331\","); // for players who use their own instead of ours
+         "  \"expected_bios_crc32\": \"0x37157331\","); // for players who use their own BIOS
     printf("  \"game_dispatch\": %s,\n  \"game_dispatch_present\": %s,\n", json_string(config->game_dispatch).c_str(),
            flag(!codegen_game_is_missing()));
     printf("  \"bios_backends_present\": %s,\n  \"sources_missing\": %s,\n", flag(!bios_backends_missing()), flag(is_missing));

@@ -1,4 +1,4 @@
-// What the player chose in the setup, for the generator and for the program that it makes.
+// Saves what the player chose in the setup, for the generator and for the program that it makes.
 #include "config/remembered.h"
 #include "launcher/text.h"
 #include "runtime/codegen_host/codegen_local.h"

@@ -1,4 +1,4 @@
-// Translating the game's code from the player's disc.
+// Translates the game's code from the player's disc.
 #include "common/json.h"
 #include "common/log.h"
 #include "launcher/text.h"
@@ -14,7 +14,7 @@ namespace {
 
 enum { DISC_IS_WRONG = 3 }; // the generator's exit code
 
-// What the generator said last, for when it fails.
+// The generator's latest messages, which describe the reason if it fails.
 struct Notes {
     std::string last, last_error;
 
@@ -32,7 +32,8 @@ std::string field(const std::string& line, const char* key) {
     return json_get_str(line.c_str(), key, value, sizeof value) ? value : "";
 }
 
-// {"event":"phase","phase":"translate","pct":0.4,"message":"Translating the game"}; anything else is only for people.
+// Handles a line of the generator's output. Lines that aren't JSON are only meant for people. Progress looks like this:
+// {"event":"phase","phase":"translate","pct":0.4,"message":"Translating the game"}
 void handle_progress_line(const std::string& line, CodegenProgress progress, Notes& notes) {
     if (line.empty() || line[0] != '{') return notes.take(line, false);
     const std::string event = field(line, "event"), message = field(line, "message");
@@ -60,7 +61,8 @@ std::string generate(const char* disc, CodegenProgress progress) {
     if (error = host_preflight_project_root(); !error.empty() || !codegen_has_tools(progress, error)) return error;
     progress(0.02f, "Starting psxtovel generate…");
     const std::string bios = host.chose_bios ? host.bios : absolutize_existing_file(codegen_remembered_bios());
-    const bool is_away = bios.empty() && !host.chose_bios; // its drive may be unplugged, so it stays chosen
+    // A BIOS image that can't be found stays chosen, because its drive may be unplugged.
+    const bool is_away = bios.empty() && !host.chose_bios;
     host_persist_setup(nullptr, disc, is_away ? nullptr : bios.c_str());
     log_plain_error("psxtovel-codegen: generate disc=%s bios=%s", disc, bios.empty() ? "(OpenBIOS)" : bios.c_str());
 

@@ -20,8 +20,8 @@ static bool looks_like_project_root(const fs::path& folder) {
     return file_exists(folder / g_codegen.config->project_marker) && resolve_cli_path(folder, cli);
 }
 
-// Finds the project's folder: the one that ./play passes, else the program's own or, for a version installed in
-// releases/VERSION, src/current beside releases. Searches nowhere else, because the project's script is executed.
+// Finds the project's folder. It is the one that ./play passes, or else the program's own. For a version installed in
+// releases/VERSION, it is src/current beside releases. No other folder is searched, because the project's script is executed.
 bool discover_project_root() {
     const fs::path own = program_folder(), releases = own.parent_path();
     const fs::path installed = releases.filename() == "releases" ? releases.parent_path() / "src/current" : fs::path();

@@ -37,7 +37,7 @@ echo "Starting $DISPLAY_NAME..."
 exec "$EXE" --launcher
 )";
 
-// Quotes the value so that nothing in it can end the quotation.
+// Returns a shell command that sets a variable. The value is quoted so that nothing in it can end the quotation.
 std::string set_variable(const char* name, const std::string& value) {
     std::string line = std::string(name) + "='";
     for (const char c : value) line += c == '\'' ? "'\\''" : std::string(1, c);
@@ -51,9 +51,9 @@ std::string script(bool pgo, const char* disc) {
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
     text += set_variable("OLD_PROGRAM", program_folder());
-    // Terminals may not pass these on.
+    // The script sets these variables again, because terminals may not pass them on.
     text += "export " + set_variable(host.config->project_root_env, host.root);
-    text += "export " + set_variable("PATH", env_text("PATH")); // with the build tools
+    text += "export " + set_variable("PATH", env_text("PATH")); // includes the build tools
     text += set_variable("DISPLAY_NAME", host.config->display_name);
     text += set_variable("GEN_MARKER", host.root / host.config->game_dispatch);
     if (pgo) text += set_variable("DISC", fs::absolute(disc));
@@ -89,7 +89,8 @@ int finish(const std::string& error, const std::string& path, char* out, size_t 
     return error.empty();
 }
 
-// A program started from a desktop has nowhere to show the build's output, so it opens a terminal.
+// Returns the command that runs the script or the program at `path`. A program started from a desktop has nowhere to show the
+// build's output, so it opens a terminal.
 std::vector<std::string> command_for(const std::string& path) {
     if (fs::path(path).filename() != SCRIPT_NAME) return {path, "--launcher"};
     const bool is_seen = isatty(STDOUT_FILENO) || find_program("x-terminal-emulator").empty();

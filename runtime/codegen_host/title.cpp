@@ -1,4 +1,4 @@
-// Our title's project.
+// The project of our own title.
 #include "runtime/codegen_host/codegen_host.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ const CodegenHostConfig kCodegenConfig = {
     "Uses your disc with the local psxtovel SDK to regenerate generated/, then quits, rebuilds and starts again.",
 };
 
-// Only for our title, because the setup refuses other games' discs.
+// This is only for our own title, because the setup refuses other games' discs.
 void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) {
     const char* const* serials = info->expected_serials;
     if (std::count(serials, serials + info->expected_serial_count, SERIAL)) psxtovel_codegen_host_apply(info, &kCodegenConfig);

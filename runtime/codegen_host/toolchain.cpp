@@ -1,5 +1,4 @@
-// Build tools: a folder with cmake and a compiler that the player chose, one that was installed for all games, or what the
-// system has.
+// Finds build tools: a folder with cmake and a compiler that the player chose, tools for all games, or the system's tools.
 #include "common/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -69,7 +68,7 @@ fs::path place_for_pack(const fs::path& base, const std::string& name, const cha
     return place;
 }
 
-// Only our own packs, because the player may keep other things there, too.
+// Only finds our own packs, because the player may keep other things there, too.
 static fs::path find_pack_in_cache(const fs::path& base) {
     const auto is_pack = [](const fs::path& folder) { return is_our_pack(folder) && has_cmake(folder); };
     for (const char* name : {"latest", "offline"})
@@ -149,7 +148,7 @@ bool toolchain_bin_is_healthy(const fs::path& bin) {
     const std::string compiler = compiler_of(bin);
     if (compiler.empty() || !works({bin / "cmake", "--version"})) return false;
     std::error_code error;
-    std::string folder = fs::temp_directory_path(error) / "psxtovel-XXXXXX"; // a new one: names in there may be taken by others
+    std::string folder = fs::temp_directory_path(error) / "psxtovel-XXXXXX"; // a new folder: other names may be taken
     if (!mkdtemp(folder.data())) return false;
     const std::string source = folder + "/probe.cpp";
     constexpr char PROGRAM[] = "int main(void){return 0;}\n";
@@ -167,8 +166,8 @@ std::string read_pack_version(const fs::path& pack) {
     return text.substr(at + 1, std::min<size_t>(text.find('"', at + 1) - at - 1, 63));
 }
 
-// Whether the build tools are new enough. Tools without a version count as new enough: some packs don't state theirs, and the
-// system keeps its own tools up to date.
+// Returns whether the build tools are new enough. Tools without a version count as new enough: some packs don't state theirs,
+// and the system keeps its own tools up to date.
 static bool meets_minimum(const fs::path& bin) {
     const std::string minimum = lowered(env_text("VANTORR_TOOLCHAIN_MIN_VERSION"));
     if (minimum == "0" || minimum == "off" || minimum == "none") return true;

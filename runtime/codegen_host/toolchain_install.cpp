@@ -1,4 +1,4 @@
-// Installing a pack of build tools that the player has as a ZIP file, for all games of this machine.
+// Installs a pack of build tools, which the player has as a ZIP file, for all games on this machine.
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
@@ -33,7 +33,7 @@ static std::string folder_name(const fs::path& pack) {
     return name.empty() || name == "latest" || name[0] == '.' ? "offline" : name;
 }
 
-// Prefers a folder that is clearly ours.
+// Returns the folder for packs. Prefers one whose name shows that it is ours.
 static fs::path preferred_base() {
     const std::vector<fs::path> bases = collect_toolchain_cache_bases();
     need(!bases.empty(), "Cannot resolve shared toolchain directory.");
@@ -58,7 +58,7 @@ static void install(const fs::path& zip, CodegenProgress progress) {
     const fs::path base = preferred_base(), staging = base / ".staging-host";
     progress(0.45f, "Extracting portable cmake/clang…");
     const fs::path pack = extract(zip, staging);
-    // It has to work before it replaces anything.
+    // The new pack has to work before it replaces anything.
     need(toolchain_bin_is_healthy(pack / "bin"), "Extracted toolchain but it cannot build a program here.");
     progress(0.7f, "Installing into shared toolchain cache…");
     if (!is_our_pack(pack)) need(write_file_fast(pack / PACK_MARK, "{}\n", 3), "Cannot write into " + pack.string());

@@ -1,4 +1,4 @@
-// The translated code that belongs to a guest address, if the guest's memory still holds what it was made from.
+// Finds the translated code for a guest address, if the guest's memory still contains the code that it was made from.
 #include "runtime/core/code_tables.h"
 
 #include "common/text.h"
@@ -28,25 +28,25 @@ namespace {
 const PsxCodeTables s_no_tables = {};
 const PsxCodeTables* s_tables = &s_no_tables;
 
-// Words of RAM and ROM for which a table has a row, so that all others can be ruled out quickly.
+// One bit for each word of RAM and ROM, set if a table has a row for it. All other addresses can be ruled out quickly.
 enum : u32 { RAM_WORDS = RAM_BYTES_MAX / 4, ROM_WORDS = BIOS_ROM_BYTES / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
 bool is_uncached_ram(u32 address) { return !is_cached(address) && !(address & NOT_MAIN_RAM); }
-bool s_has_uncached_row; // hardly any program is made to run there
+bool s_has_uncached_row; // hardly any program is made to run in uncached RAM
 u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4; }
 
 enum : u32 { SHELL_RAM = 0x30000, USER_RAM = 0x10000 };
 
-// Code that was compared has to be compared again after a store into it.
+// Watches code that was compared with its translation, so that it is compared again after a store into it.
 void watch_code(const PsxCodeRange* ranges, u32 count) {
     for (u32 i = 0; i < count; i++) code_tracking_watch_code(ranges[i].start, ranges[i].length);
 }
 
 // --- The BIOS ---
 
-const PsxBiosTables* s_bios; // of the active BIOS; null: it has no translated code
+const PsxBiosTables* s_bios; // tables of the active BIOS; null if it has no translated code
 
-// Code that the BIOS copies to RAM has a single row for both copies.
+// Returns the key for an address in the BIOS's rows. Code that the BIOS copies to RAM has a single row for both copies.
 u32 bios_key(u32 address) {
     const PsxBiosImage& image = psx_bios_image;
     u32 p = physical_address(address);
@@ -66,7 +66,7 @@ const PsxDispatchEntry* bios_row(u32 key) {
     return row != last && row->key == key ? row : nullptr;
 }
 
-// The shell's rows are valid only while RAM still holds the shell: a program may have been loaded over it.
+// Returns whether RAM still contains this part of the BIOS's shell. A program may have been loaded over it.
 bool shell_is_in_ram(const PsxDispatchEntry& row) {
     const u32 start = physical_address(row.lo), size = row.hi - row.lo;
     if (memcmp(memory_get_ram_ptr() + start, memory_get_bios_ptr() + s_bios->shell_rom_off + (start - SHELL_RAM), size))
@@ -82,7 +82,7 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     return !game_has_started() && shell_is_in_ram(row);
 }
 
-// Never returns NOT_NOW: that would be cached, and nothing would reset it when these conditions change.
+// Finds the BIOS's code. Never returns NOT_NOW, which would be cached: nothing would reset it when these conditions change.
 FoundCode find_bios(u32 pc) {
     const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr;
     if (!row || row->address != pc) return {};
@@ -92,7 +92,7 @@ FoundCode find_bios(u32 pc) {
 
 // --- The program ---
 
-const PsxProgramTables* s_program; // made from the text that is loaded
+const PsxProgramTables* s_program; // tables for the loaded program; null if there are none
 
 const PsxGameDispatchEntry* game_row_in_any_segment(u32 address) {
     if (!s_program || (address & 3)) return nullptr;
@@ -125,7 +125,7 @@ FoundCode find_game(u32 pc) {
     return {FoundCode::CAN_RUN, row->function};
 }
 
-// Other code may have been loaded over the program's, and have its own translation.
+// Finds the program's code or, if other code was loaded over it, the translation of that code.
 FoundCode find_in_user_ram(u32 pc) {
     const FoundCode game = find_game(pc);
     if (game.kind == FoundCode::CAN_RUN) return game;
@@ -156,7 +156,7 @@ struct Found {
 Found s_found[4096];
 Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
-// Runs nothing. Allowed in place of code that can't run now, so that the address is only looked up again after something has
+// Runs nothing. It takes the place of code that can't run now, so that the address is only looked up again after something has
 // changed.
 PsxFlow run_nothing(CPUState*, i32 left, u64 next) { return {left, next}; }
 
@@ -200,7 +200,7 @@ static bool row_may_run(u32 address) {
         code = find_in_user_ram(0x80000000 | physical_address(address));
         keep_found(address, code);
     }
-    return code.kind != FoundCode::NOT_NOW; // NONE: the row belongs to the BIOS
+    return code.kind != FoundCode::NOT_NOW; // NONE means that the row belongs to the BIOS
 }
 
 bool has_translated_code(u32 address) { return s_has_row[word_of(address)] && row_may_run(address); }

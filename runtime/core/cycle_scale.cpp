@@ -10,7 +10,7 @@ enum : u32 { MAX_SCALE = 64, MAX_CONDITIONS = 8 };
 
 u32 g_psx_gcs_recip_q16 = CONSOLE_SPEED;
 u64 g_psx_stretch_start;
-static u32 s_fraction; // 1/65536 cycles charged and not yet counted
+static u32 s_fraction; // time that was charged but not yet counted, in 1/65536 cycles
 static CPUState* s_cpu;
 
 struct RamCondition {
@@ -29,10 +29,10 @@ void psx_charge_fractions(u64 fractions) {
     psx_cycle_count += fractions >> 16;
 }
 
-// The counter's value after `cycles` more plain cycles.
+// Returns the counter's value after `cycles` more plain cycles.
 static u64 counter_after(u64 cycles) { return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16); }
 
-// Moves a ready time in the future so that it stays as many plain cycles away as before, less those that pass now.
+// Adjusts a ready time in the future, so that it stays as many plain cycles away as before, less the `cycles` that pass now.
 static u64 ready_after(u64 ready, u32 cycles) {
     if (ready <= psx_cycle_count) return ready;
     u64 wait = ready - psx_cycle_count;

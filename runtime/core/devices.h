@@ -1,4 +1,4 @@
-// The devices around the processor, all at once. Each is a row in runtime/board/devices.cpp.
+// Functions for all devices around the processor at once. Each device is a row in runtime/board/devices.cpp.
 #pragma once
 
 #include "common/types.h"
@@ -7,8 +7,8 @@ void devices_power_on();
 
 // --- Guest time ---
 void devices_advance(u32 cycles);
-u32 devices_cycles_to_event();       // until one must be advanced; all ones when nothing is scheduled
-u32 devices_cycles_to_irq(u32 mask); // until an interrupt that the mask lets through
+u32 devices_cycles_to_event();       // cycles until a device must be advanced; all ones if nothing is scheduled
+u32 devices_cycles_to_irq(u32 mask); // cycles until an interrupt that the mask lets through
 
 // --- Registers ---
 
@@ -17,15 +17,16 @@ struct RegisterAccess {
     void (*write)(u32 address, u32 value);
 };
 
-// When a register's value changes without a write. "Every cycle" is always correct but slow, because all devices are brought up
-// to date before each read.
+// Describes when a register's value changes without a write. "Every cycle" is always correct but slow, because all devices are
+// brought up to date before each read.
 struct RegisterChange {
-    bool (*every_cycle)() = [] { return true; }; // whether it does at the moment; null: never
-    bool at_events = false; // otherwise it changes only at device events, not by reads: a loop that polls it is just waiting
+    bool (*every_cycle)() = [] { return true; }; // whether the value currently changes every cycle; null means never
+    // Otherwise, the value only changes at device events, and not by reads. A loop that polls such a register is just waiting.
+    bool at_events = false;
 };
 
 struct alignas(64) RegisterPort {
-    RegisterAccess widths[3]; // of bytes, half-words and words
+    RegisterAccess widths[3]; // for bytes, half-words and words
     RegisterChange change;
     bool draws; // writes take no guest time, and change no device's next event
 };

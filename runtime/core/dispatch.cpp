@@ -34,7 +34,7 @@ struct Watched {
 };
 Watched s_watched[1024];
 u32 s_watched_count;
-bool s_filter[4096]; // by the address's hash: rules out most other addresses
+bool s_filter[4096]; // indexed by the address's hash; rules out most other addresses
 
 bool& filter_of(u32 p) { return s_filter[p * 0x9E3779B1u >> 20]; }
 
@@ -47,11 +47,11 @@ bool is_watched(u32 p) {
 
 struct Call {
     u32 physical;
-    PsxStopCallback reached; // null: the entry is free
+    PsxStopCallback reached; // null if the entry is free
     void* user;
 };
 Call s_calls[512];
-u32 s_call_count; // up to the last entry in use
+u32 s_call_count; // number of entries up to the last one in use
 Call s_stops[8];
 
 // Calls the callbacks for this address. They may add and remove others.
@@ -136,8 +136,8 @@ int recursion_limit() {
     return limit;
 }
 
-// Whether a jump to return_pc ends the call: a recursive function gets to its return address many times, but only once with
-// the original stack pointer. Code that moves its stack to the scratchpad is recognized by its return register.
+// Returns whether a jump to return_pc ends the call. A recursive function gets to its return address many times, but only once
+// with the original stack pointer. Code that moves its stack to the scratchpad is recognized by its return register.
 bool has_returned(const CPUState* ctx, u32 return_pc, u32 entry_sp) {
     auto in_scratchpad = [](u32 sp) { return (sp & ~0x3FFu) == 0x1F800000; };
     u32 sp = ctx->gpr[SP];
@@ -167,7 +167,7 @@ void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
 void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc) { dispatch(ctx, pc, 0); }
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc) { dispatch(ctx, pc, return_pc); }
 
-// Translated and decoded code was prepared for what was watched before, so it has to be prepared again.
+// Discards translated and decoded code, because it was prepared for the addresses that were watched before.
 static void forget_code() {
     translated_code_forbid_all();
     interpreter_forget_decoded_code();

@@ -5,7 +5,7 @@
 #include <atomic>
 
 static u32 s_since_vblank;
-static std::atomic<u64> s_vblanks; // OpenGL's thread notes it in its records
+static std::atomic<u64> s_vblanks; // atomic, because OpenGL's thread reads it for its records
 
 u32 interrupts_cycles_to_vblank() { return s_since_vblank >= g_psx_vblank_cycles ? 0 : g_psx_vblank_cycles - s_since_vblank; }
 u32 interrupts_get_cycles_since_vblank() { return s_since_vblank; }

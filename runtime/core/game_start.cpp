@@ -6,14 +6,14 @@
 #include "runtime/memory/compat_guards.h"
 #include "runtime/memory/memory.h"
 
-static u32 s_entry; // physical
+static u32 s_entry; // physical address
 static bool s_started;
 static bool (*s_is_there)();
 static void (*s_on_start)(CPUState* cpu);
 
 bool game_has_started() { return s_started; }
 
-// Makes the guest pass the dispatcher at its entry address, until it has been there.
+// Makes the guest pass the dispatcher at `entry`, the game's entry address. 0 ends that.
 static void wait_for(u32 entry) {
     static u32 s_watched;
     if (s_watched) dispatch_unwatch_address(s_watched);

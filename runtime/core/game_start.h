@@ -1,14 +1,14 @@
-// Whether the game itself has started, or the BIOS or a loader is still running. This is part of the machine's state; mods,
-// load acceleration and widescreen depend on it.
+// Knows whether the game itself has started, or the BIOS or a loader is still running. This is part of the machine's state;
+// mods, load acceleration and widescreen depend on it.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 
 bool game_has_started();
 
-void game_start_expect(u32 entry); // its entry address; 0: not known
-// `started` is called once, right before the game's first instruction, for what the host does for this game. `is_there` is
-// asked first, because a loader may use the game's addresses before the game does.
+void game_start_expect(u32 entry); // sets the game's entry address; 0 if it isn't known
+// Sets `started`, which is called once, right before the game's first instruction, for what the host does for this game.
+// `is_there` is asked first whether the game is in memory, because a loader may use the same addresses before.
 void game_start_call(bool (*is_there)(), void (*started)(CPUState* cpu));
 void game_start_restore(bool started); // for savestates: doesn't call `started`
 void game_start_now(CPUState* cpu);

@@ -20,7 +20,7 @@ bool psx_icache_is_modeled() { return s_enabled; }
 void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
     u32 wait = psx_icache_fill(pc);
     if (!wait) return;
-    // the wait outlasts any load's shadow
+    // The wait is longer than any load's shadow.
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_cur = 0;
     psx_cyc_charge(wait);

@@ -3,15 +3,16 @@
 
 #include "runtime/include/guest_cycles.h"
 
-void psx_icache_reset(); // power-on: nothing cached. PSX_ICACHE=0 turns the model off
+// Empties the cache, as at power-on. PSX_ICACHE=0 turns the model off.
+void psx_icache_reset();
 
-// A store while the cache is isolated, which is how the guest clears it. `cache_control` is the register at 0xFFFE0130.
+// Handles a store while the cache is isolated, which is how the guest clears it. `cache_control` is the register at 0xFFFE0130.
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);
-bool psx_icache_is_modeled(); // 0 with PSX_ICACHE=0
-// Fills a line from the word at pc on; returns the cycles that it takes, 0 without the model.
+bool psx_icache_is_modeled(); // false with PSX_ICACHE=0
+// Fills a line of the cache, from the word at pc on. Returns the cycles that this takes, or 0 without the model.
 u32 psx_icache_fill(u32 pc);
 
-// The format in savestates: for each word of the cache its address, plus 2 if the word isn't valid.
+// Savestates contain the address of each word in the cache, plus 2 if the word isn't valid.
 enum : u32 { ICACHE_SNAPSHOT_BYTES = 4096 };
 void psx_icache_snapshot_write(u8* out);
 void psx_icache_snapshot_read(const u8* data);

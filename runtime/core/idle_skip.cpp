@@ -29,22 +29,22 @@ static u32 s_sites[MOST_SITES], s_site_count;
 
 // The register or word that each pass of the loop counts down.
 struct Countdown {
-    u32 reg;  // 0: none
-    u8* word; // in memory; null: none
+    u32 reg;  // 0 if there is none
+    u8* word; // in memory; null if there is none
     bool operator==(const Countdown&) const = default;
 };
 
-// The guest when it last reached the loop's beginning.
+// The guest's state when it last reached the beginning of the loop.
 static struct {
     CPUState cpu;
-    u32 head; // 0: not known yet
+    u32 head; // the loop's first address; 0 if it isn't known yet
     u64 cycle, stores, accesses;
-    u32 fraction;     // of the cycle
+    u32 fraction;     // fraction of `cycle`
     u8* changed_word; // the last word that the guest had changed by then
     u32 word_value;
     u32 passes;
     Countdown countdown;
-    u32 block;  // the one that is running
+    u32 block;  // the block that is running
     u32 matter; // registers that aren't just counted down, one bit each
 } s_loop;
 
@@ -73,7 +73,7 @@ void psx_idle_skip_init() {
 static void enter(decltype(s_stage) stage) {
     s_stage = stage;
     s_loop.head = 0;
-    // every store has to be counted meanwhile
+    // Every store has to be counted while a loop is being watched.
     if (stage == WATCHING) {
         g_psx_slow_access |= SLOW_IDLE_DETECTOR;
     } else {
@@ -81,7 +81,7 @@ static void enter(decltype(s_stage) stage) {
     }
 }
 
-// What the guest is waiting for may just have happened, so watching a loop starts over.
+// Starts over, because the event that the guest is waiting for may just have happened.
 void psx_idle_look() {
     s_loop.head = 0;
     if (s_skips_next_look) {
@@ -164,7 +164,7 @@ static u8* counted_word() {
     return is_only && word && is_site(s_loop.head) && value_of(word) == s_loop.word_value - 1 ? word : nullptr;
 }
 
-// Whether the last pass has changed nothing but a countdown.
+// Returns whether the last pass has changed nothing but a countdown.
 static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     countdown = {0, counted_word()};
     if (g_guest_store_count != s_loop.stores && !countdown.word) return false;
@@ -176,12 +176,12 @@ static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     return memcmp(&before, ctx, sizeof before) == 0;
 }
 
-// Charges the passes that end before the next device event. A pass takes `period` 1/65536 cycles.
+// Charges all passes that end before the next device event. `period` is the length of a pass, in 1/65536 cycles.
 static void skip(CPUState* ctx, u64 period) {
     if (g_psx_next_device_event <= psx_cycle_count) return;
     u64 passes = (((g_psx_next_device_event - psx_cycle_count) << 16) - psx_cycle_fraction() - 1) / period;
     const auto [reg, word] = s_loop.countdown;
-    // the loop may end at 0 or below
+    // Keeps the countdown above 0, because the loop may end at 0 or below.
     const auto keep_last = [&](u32 left) { passes = (i32)left < 2 ? 0 : std::min<u64>(passes, left - 1); };
     if (reg) keep_last(ctx->gpr[reg]);
     if (word) keep_last(value_of(word));
@@ -195,7 +195,8 @@ static void skip(CPUState* ctx, u64 period) {
     s_stats = {s_stats.skips + 1, s_stats.cycles + (passes * period >> 16), s_loop.head, (u32)(period >> 16)};
 }
 
-// The first pass fills the instruction cache; the second takes as long as all others will.
+// Called when the guest has returned to the beginning of the loop. The first pass fills the instruction cache; the second takes
+// as long as all others will.
 static void end_pass(CPUState* ctx, u32 pc) {
     // The loop reads a device whose answer may change each time, so no pass can be skipped.
     if (g_mmio_access_count != s_loop.accesses) return give_up();

@@ -11,21 +11,23 @@ void psx_idle_skip_init();
 void psx_idle_skip_enable(int on); // overrides PSX_IDLE_SKIP
 extern int g_idle_skip_enabled;    // whether anything is skipped
 int psx_idle_skip_is_enabled();    // whether loops that count down are skipped, too
-// Start addresses of loops that count down a word of memory on each pass. The word is assumed to be a timeout that ends at 0.
+// Sets the start addresses of loops that count down a word of memory on each pass. The word is assumed to be a timeout that
+// ends at 0.
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count);
-// While there is a witness, because frames run twice (self-check) or on several machines (session), no countdown is skipped:
-// which ones are found depends on what the detector has seen before, and savestates don't contain that.
+// A witness compares two runs of the same frames: the self-check runs them twice, and a session runs them on several machines.
+// No countdown is skipped while there is a witness, because which countdowns are found depends on what the detector has seen
+// before, and savestates don't contain that.
 enum IdleSkipWitness : u32 { WITNESS_SESSION = 1, WITNESS_SELF_CHECK = 2 };
 void psx_idle_skip_witness(IdleSkipWitness who, bool is_there);
 
-// Call after a device event: the next block end checks whether the guest is waiting.
+// Call this after a device event. The next block end then checks whether the guest is waiting.
 void psx_idle_look();
-// Skips that check at the next event, because translated code takes over again right after it.
+// Skips that check after the next event. Called when translated code takes over again right after it.
 void psx_idle_skip_next_look();
 int psx_idle_is_looking();
-// Call at a block end without an interrupt; the guest continues at pc.
+// Call this at a block end without an interrupt. The guest continues at pc.
 void psx_idle_note_check(CPUState* ctx, u32 pc);
-// Call when the host has done something for the guest, or has changed it: the loop that is being watched no longer counts.
+// Call this when the host has done something for the guest, or has changed it. Forgets the loop that is being watched.
 void psx_idle_forget();
 
 struct IdleSkipStats {

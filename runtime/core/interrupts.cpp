@@ -51,19 +51,19 @@ void psx_irq_raise(u32 line, u32 detail) {
 struct Handler {
     Handler* outer;
     JumpPoint left;
-    u32 epc, sp;      // where it was entered
-    u32 acknowledged; // lines since then
-    u64 number;       // in the trace
-    u64 entered;      // cycles
-    u32 pending;      // lines at that time
+    u32 epc, sp;      // of the interrupted code
+    u32 acknowledged; // lines that the handler has acknowledged
+    u64 number;       // the interrupt's number in the trace
+    u64 entered;      // cycle at which the handler was entered
+    u32 pending;      // lines that were pending at that time
 };
-static Handler* s_handler; // the innermost
+static Handler* s_handler; // the innermost handler; null if none is running
 static bool s_returning;   // the innermost handler has executed RFE
 static u64 s_cooldown;     // no interrupt is taken before this cycle
 static InterruptStats s_stats;
 static Ring<InterruptRecord> s_trace;
 
-// Whether two nested handlers already run on the host's stack. A third one drops all host frames and runs in the run loop.
+// Returns whether two nested handlers already run on the host's stack. A third one drops all host frames instead.
 static bool handler_stack_is_full() { return s_handler && s_handler->outer; }
 
 int psx_get_in_exception() { return s_handler != nullptr; }
@@ -77,8 +77,8 @@ void psx_irq_acknowledge(u32 lines) {
     psx_irq_refresh_cause_ip2();
 }
 
-// The interrupted code gets some cycles before the next interrupt; many if the handler acknowledged nothing, because it would
-// be called again and again. Transfers on the serial port can't wait.
+// Gives the interrupted code some cycles before the next interrupt. It gets many if the handler has acknowledged nothing,
+// because the handler would be called again and again. Transfers on the serial port can't wait.
 static void set_cooldown(u32 acknowledged) {
     enum : u32 { SIO = 1 << IRQ_SIO, AFTER_HANDLER = 128, AFTER_IDLE_HANDLER = 8192 };
     u32 pending = i_stat & i_mask & IRQ_BITS;
@@ -119,7 +119,7 @@ static void count_exit(const Handler& handler) {
         if (handler.pending >> line & 1) s_stats.line_cycles[line] += cycles;
 }
 
-// The block with the RFE is over, and the guest continues at pc.
+// Called at the end of the block with the RFE. The guest continues at pc.
 static void leave_handler(const CPUState* ctx, u32 pc) {
     s_returning = false;
     count_exit(*s_handler);
@@ -143,7 +143,8 @@ static void count_delivery(u32 pending) {
     for (u32 line = 0; line < IRQ_LINES; line++) s_stats.deliveries[line] += pending >> line & 1;
 }
 
-// A geometry command that an interrupt hits still runs, though EPC names it. Handlers know that and step over it.
+// Runs the geometry command at pc, if there is one. An interrupted geometry command still runs on the console, although EPC
+// points to it. The guest's handlers know that, and step over it.
 static void finish_geometry_command(CPUState* ctx, u32 pc) {
     enum : u32 { KIND = 0xFE000000, GEOMETRY_COMMAND = 0x4A000000 };
     u32 word;
@@ -194,7 +195,7 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
 }
 
-// What a pending interrupt is waiting for: the first question when a game hangs.
+// Returns what a pending interrupt is waiting for. That is the first question when a game hangs.
 static PsxIrqGate gate_of(const CPUState* ctx) {
     if (!(*s_cause & CAUSE_PENDING)) return GATE_OPEN;
     const bool is_enabled = ctx->cop0[COP0_SR] & SR_ENABLE;
@@ -238,7 +239,8 @@ void psx_poll_soon() {
     psx_update_next_service();
 }
 
-// Whether to run the polls now. They may save a state, so they wait until the cooldown is over: savestates don't contain it.
+// Returns whether to run the polls now. They may save a state, and savestates don't contain the cooldown, so the polls wait
+// until it is over.
 static bool poll_is_due() {
     return s_poll_count && !s_handler && !s_host_calls && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
 }

@@ -26,48 +26,49 @@ enum : u32 {
 
 // --- Start-up ---
 void interrupts_init();
-// The guest's Cause register, whose hardware bit follows the controller. Call after interrupts_init.
+// Sets the guest's Cause register, whose hardware bit follows the controller. Call this after interrupts_init.
 void psx_irq_set_cause_ptr(u32* cause);
 
 // --- Controller ---
-// A device raises its line.
+// Called by a device to raise its line.
 void psx_irq_raise(u32 line, u32 detail);
-// The guest acknowledges lines, one bit each.
+// Called when the guest acknowledges lines. Each line has one bit.
 void psx_irq_acknowledge(u32 lines);
-// Call after every other change of i_stat or i_mask (runtime/memory/memory.h).
+// Call this after every other change of i_stat or i_mask (runtime/memory/memory.h).
 void psx_irq_refresh_cause_ip2();
 
 // --- Delivery ---
-// Takes an interrupt if one is due, with the guest about to continue at `pc`. Returns when the guest is back there, or not
-// at all. psx_block_end calls this when needed.
+// Takes an interrupt if one is due. The guest is about to continue at `pc`. Returns when the guest is back there, or not at all
+// if it continues elsewhere. psx_block_end calls this when needed.
 void psx_check_interrupts_at(CPUState* ctx, u32 pc);
-// The first cycle at which a block end has to call psx_check_interrupts_at; all ones while nothing is pending.
+// Returns the first cycle at which a block end has to call psx_check_interrupts_at, or all ones while nothing is pending.
 u64 interrupts_next_check();
-// The first cycle at which the pending interrupt can be taken; all ones if there is none.
+// Returns the first cycle at which the pending interrupt can be taken, or all ones if there is none.
 u64 interrupts_next_delivery(const CPUState* ctx);
-// Whether an interrupt handler that psx_check_interrupts_at has entered is running.
+// Returns whether an interrupt handler is running that psx_check_interrupts_at has entered.
 int psx_get_in_exception();
-// The part of psx_rfe that isn't the status register, for overlay libraries that change that themselves. Returns the same as
-// psx_get_in_exception().
+// Does the same as psx_rfe, but leaves the status register alone, because overlay libraries change that themselves. Returns the
+// same as psx_get_in_exception().
 int psx_rfe_mark_escape();
 
-// Called by the run loop after an escape: the handlers' host frames are gone.
+// Called by the run loop after an escape, which has dropped the handlers' host frames.
 void interrupts_reset_after_escape();
-// Call after loading a savestate, which includes i_stat and i_mask.
+// Call this after loading a savestate, which includes i_stat and i_mask.
 void interrupts_resync_after_restore();
 
 // --- Periodic host work on the emulation thread ---
-// Polls run about a thousand times a guest second at a block end outside any handler. There the machine can be
-// saved, or another state loaded: all of the guest is in ctx, and it goes on at pc.
+// A poll runs about a thousand times per guest second, at a block end outside any handler. It can save the machine or load
+// another state there, because all of the guest is in ctx, and the guest continues at pc.
 using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
 // Runs the polls at the very next such block end.
 void psx_poll_soon();
-// Wrap host code that calls a guest function in these. A state saved during such a call couldn't be continued, so no polls run.
+// Call these before and after host code that calls a guest function. No polls run in between, because a state that is saved
+// during such a call couldn't be continued.
 void psx_snapshot_host_call_begin();
 void psx_snapshot_host_call_end();
 u32 psx_snapshot_host_call_depth();
-void psx_snapshot_host_call_restore(u32 depth); // after a jump out of some of them
+void psx_snapshot_host_call_restore(u32 depth); // for a jump out of some of these calls
 
 // --- Diagnostics ---
 struct InterruptStats {
@@ -75,14 +76,14 @@ struct InterruptStats {
     u64 taken;                      // interrupts
     u64 deliveries[IRQ_LINES + 1];  // for each line pending at entry; the last counts software interrupts
     u64 line_cycles[IRQ_LINES + 1]; // cycles in handlers, for the same lines
-    u64 exits, escapes;             // handlers that have ended; those among them after which the guest continued elsewhere
+    u64 exits, escapes;             // ended handlers, and those after which the guest continued elsewhere
     u64 handler_cycles;
     u64 acknowledged_vblanks; // by the guest
 };
 const InterruptStats& psx_interrupt_stats();
 
 struct InterruptRecord {
-    u64 cycle, exit_cycle; // 0: its handler still runs
+    u64 cycle, exit_cycle; // `exit_cycle` is 0 while the handler is running
     u32 frame, status, i_stat, i_mask;
     u32 pc, sp, ra, v0, v1;                 // of the interrupted code
     u32 exit_pc, exit_ra, exit_v0, exit_v1; // where the guest continued after the handler, and with what

@@ -13,8 +13,8 @@ static u32 s_extra_ram_cycles;
 u8 g_psx_register_latency[0x400][3];
 
 static const struct {
-    u32 first, last; // from 0x1F801000
-    u8 latency[3];   // of bytes, half-words, words
+    u32 first, last; // offsets from 0x1F801000
+    u8 latency[3];   // for bytes, half-words and words
 } s_devices[] = {
     {0x000, 0x023, {3, 3, 3}},    // memory control
     {0x040, 0x05F, {3, 3, 3}},    // serial ports
@@ -60,7 +60,7 @@ void psx_charge_lwc2(CPUState* ctx, u32 address) {
     ctx->load_pending = NO_LOAD;
     ctx->load_latency = 0;
     if (is_scratchpad(physical_address(address))) return;
-    // a cycle less than into a general register
+    // This takes a cycle less than a load into a general register.
     ctx->load_latency = latency_of(address, 4) - 1u;
     psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
     if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
@@ -82,7 +82,7 @@ void psx_latency_init() {
     set_register_latencies();
     s_charge_loads = env_on("PSX_LOAD_DELAY", true);
     s_extra_ram_cycles = (u32)env_number("PSX_POLL_PROOF", 0, 0, 1 << 20);
-    // the inline path would then charge loads from RAM wrongly
+    // In these cases, the inline path would charge loads from RAM wrongly.
     if (!s_charge_loads || s_extra_ram_cycles) {
         g_psx_slow_access |= SLOW_LOAD_TIMING;
     } else {
@@ -96,7 +96,7 @@ void psx_muldiv_set(CPUState* ctx, u32 latency) { ctx->muldiv_ready_cycle = psx_
 
 void psx_muldiv_wait(CPUState* ctx) {
     u64 wait = ctx->muldiv_ready_cycle - psx_cycle_count;
-    // the last cycle passes while the result moves to its register
+    // The last cycle passes while the result moves to its register.
     if (wait == 1) {
         ctx->muldiv_ready_cycle = psx_cycle_count;
         return;

@@ -1,5 +1,5 @@
-// What takes longer than a cycle: loads from outside main RAM, multiplications, divisions and geometry commands. Guest
-// code's side is in runtime/include/guest_cycles.h.
+// Charges the time of everything that takes longer than a cycle: loads from outside main RAM, multiplications, divisions and
+// geometry commands. The functions for guest code are in runtime/include/guest_cycles.h.
 #pragma once
 
 #include "runtime/include/console.h"
@@ -7,7 +7,7 @@
 
 void psx_latency_init(); // reads PSX_LOAD_DELAY, PSX_MMIO_WAIT and PSX_POLL_PROOF
 
-// How many cycles memory outside main RAM takes to answer a load of 1, 2 or 4 bytes. The scratchpad takes none, and
+// The number of cycles that memory outside main RAM takes to answer a load of 1, 2 or 4 bytes. The scratchpad takes none, and
 // doesn't need the bus either.
 extern u8 g_psx_register_latency[0x400][3]; // for each word from 0x1F801000 on
 inline u32 psx_load_latency(u32 address, u32 size) {

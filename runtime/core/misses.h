@@ -1,4 +1,4 @@
-// For reports: addresses without any code, and addresses whose translated code was made for another segment.
+// Records, for reports, addresses without any code, and addresses whose translated code was made for another segment.
 #pragma once
 
 #include "common/types.h"
@@ -14,14 +14,14 @@ u64 psx_segment_miss_total();
 u32 psx_segment_miss_unique();
 void psx_segment_miss_get(SegmentMiss* out, u64 sequence);
 const char* psx_segment_miss_kind_name(u32 kind);
-// The most frequent addresses first; returns how many were written.
+// Gets the addresses with the most misses, beginning with the most frequent one. Returns the number of addresses.
 u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32 max);
 
-// Addresses without any code.
+// A jump to an address without any code.
 struct UnknownDispatch {
     u64 sequence;
     u32 address, physical, ra, a0, a1, frame;
 };
 void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1);
 u64 psx_unknown_dispatch_total();
-const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence); // null unless among the last 64
+const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence); // null unless the record is among the last 64

@@ -22,7 +22,7 @@ enum Escape : u32 { RESUME_THREAD, RESUME_AT, END };
 CPUState* s_ctx;
 bool s_running, s_stopped;
 JumpPoint s_target;
-PsxFiber* s_fiber; // whose stack the run loop uses
+PsxFiber* s_fiber; // the fiber on whose stack the run loop runs
 
 Escape s_escape;
 u32 s_resume_pc;
@@ -67,7 +67,7 @@ bool run_until_escape(CPUState* ctx) {
     u32 pc = s_resume_pc;
     if (why == RESUME_AT) {
         ctx->pc = pc;
-        // What was due when the state was saved is due now, before the next instruction.
+        // An interrupt that was due when the state was saved is due now, before the next instruction.
         psx_check_interrupts_at(ctx, pc);
     } else {
         pc = address_to_resume(ctx);

@@ -130,7 +130,7 @@ void switch_fiber(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
     caller->ctx = ctx;
     u32 status = psx_tcb_status(ctx, from);
     if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, from, resume_pc);
-    if (status == TCB_FREE) caller->done = true; // it closed itself: no thread will switch back to it
+    if (status == TCB_FREE) caller->done = true; // the thread has closed itself, so no other one will switch back to it
 
     HostThread* target = host_thread_for(to);
     if (target->done && target->owns_fiber && target->fiber != psx_fiber_current()) {

@@ -1,4 +1,4 @@
-// The kernel's threads: 192-byte control blocks in guest RAM whose registers are saved and loaded here.
+// Saves and loads the kernel's threads, which are 192-byte control blocks in guest RAM.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -13,8 +13,9 @@ u32 psx_tcb_status(CPUState* ctx, u32 tcb);
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc);
 u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb); // returns the resume address
 
-// The guest's request to switch to another thread (system call 3). Returns what psx_syscall returns, or doesn't return. Where
-// the first function returns 0, leave the call to the guest's kernel: programs also switch to blocks outside its table.
+// Handle the guest's request to switch to another thread, which is system call 3. If psx_can_change_thread returns 0, leave the
+// call to the guest's kernel, because programs also switch to blocks outside its table. psx_change_thread returns what
+// psx_syscall returns, or doesn't return.
 int psx_can_change_thread(CPUState* ctx, u32 tcb);
 int psx_change_thread(CPUState* ctx, u32 tcb);
 

@@ -8,12 +8,12 @@
 
 #include <algorithm>
 
-static constexpr u32 LONGEST_LINE = 2157; // PAL's, in cycles
+static constexpr u32 LONGEST_LINE = 2157; // a line of PAL, in cycles
 u32 g_psx_vblank_cycles = CYCLES_PER_SECOND / 60;
 u32 g_psx_hblank_cycles = 2146;
 u32 g_psx_lines_per_frame = 263;
 static int s_pal;
-static u32 s_dot = 10; // ticks of the video clock
+static u32 s_dot = 10; // length of a dot, in ticks of the video clock
 static u32 s_generation;
 
 int psx_video_timing_set_pal(int pal) {
@@ -31,7 +31,7 @@ u32 psx_video_timing_generation() { return s_generation; }
 void psx_video_timing_set_dot(u32 ticks) { s_dot = ticks; }
 
 enum : u32 {
-    FOLLOWS_BEAM = 1 << 0, // in one of four ways, bits 1 and 2
+    FOLLOWS_BEAM = 1 << 0, // bits 1 and 2 select one of four ways
     RESET_AT_TARGET = 1 << 3,
     IRQ_AT_TARGET = 1 << 4,
     IRQ_AT_OVERFLOW = 1 << 5,
@@ -39,8 +39,8 @@ enum : u32 {
     TOGGLE = 1 << 7,
     SLOW_CLOCK = 1 << 8,      // timer 0: dot clock; timer 1: one tick a line
     EIGHTH_CLOCK = 1 << 9,    // timer 2
-    NO_REQUEST = 1 << 10,     // the interrupt line, low while it requests
-    REACHED_TARGET = 1 << 11, // until the mode is read
+    NO_REQUEST = 1 << 10,     // state of the interrupt line, which is low during a request
+    REACHED_TARGET = 1 << 11, // stays set until the mode is read
     REACHED_OVERFLOW = 1 << 12,
     SEEN_BY_GUEST = 0x1FFF,
     HAS_BEGUN = 1 << 13, // the blank that the timer was waiting for has come; from then on it runs freely
@@ -54,7 +54,7 @@ struct Timer {
     u32 target;
     u32 mode;
     u32 toggle;    // state of the interrupt line in toggle mode
-    u32 remainder; // towards the next tick, as its clock measures time
+    u32 remainder; // progress towards the next tick, in parts of the clock
     u64 fired;
 };
 static Timer s_timers[3];
@@ -63,18 +63,19 @@ void timers_init() { std::fill_n(s_timers, 3, Timer{}); }
 u64 timers_fired(u32 timer) { return timer < 3 ? s_timers[timer].fired : 0; }
 
 // --- Timers that follow the beam: 0 the blank of each line, 1 the vertical one ---
-// Hardly any program uses them, and timers advance too often to be slowed down by them: code that only they need is cold.
+// Hardly any program needs this, but timers advance very often. The code for it is marked as cold, so that it doesn't slow down
+// all other programs.
 
 struct Beam {
     bool in_blank;
-    u32 cycles; // until that changes, or the frame ends
+    u32 cycles; // cycles until `in_blank` changes, or the frame ends
 };
 
-// Frames and lines begin with their blanks. The picture is assumed to have its full height, and to fill three quarters of each
-// line.
+// Returns the state of the beam for the blank that a timer follows. Frames and lines begin with their blanks. The picture is
+// assumed to have its full height, and to fill three quarters of each line.
 static Beam beam_seen_by(u32 timer) {
-    if (timer == 2) return {true, ~0u}; // as in a blank without beginning or end
-    // The vertical blank's interrupt may come late; the beam goes on.
+    if (timer == 2) return {true, ~0u}; // timer 2 sees a blank that never ends
+    // The vertical blank's interrupt may come late, but the beam goes on.
     const u32 cycle = interrupts_get_cycles_since_vblank() % g_psx_vblank_cycles;
     const u32 length = timer == 0 ? g_psx_hblank_cycles : g_psx_vblank_cycles;
     const u32 blank = timer == 0 ? length / 4 : (g_psx_lines_per_frame - (s_pal ? 288 : 240)) * g_psx_hblank_cycles;
@@ -112,7 +113,7 @@ static bool is_paused(u32 i) { return follows_beam(s_timers[i]) && is_held_by_be
         const Beam beam = beam_seen_by(i);
         if (!follows_beam(t) || beam.cycles > cycles) continue;
         const u32 mode = follow_mode(t);
-        if (mode == COUNT_IN_BLANK) t.count = t.remainder = 0; // outside of blanks it is 0
+        if (mode == COUNT_IN_BLANK) t.count = t.remainder = 0; // the count is 0 outside of blanks
         if (beam.in_blank) continue;
         if (mode == RESTART_AT_BLANK) t.count = t.remainder = 0;
         if (mode == BEGIN_AT_BLANK) t.mode |= HAS_BEGUN;
@@ -121,7 +122,7 @@ static bool is_paused(u32 i) { return follows_beam(s_timers[i]) && is_held_by_be
 
 // --- Counting ---
 
-// A clock measures time in fractions of a cycle: `parts` of them make a cycle, `tick` of them a tick.
+// The speed of a timer's clock. Time is measured in fractions of a cycle: a cycle has `parts` of them, and a tick has `tick`.
 struct Clock {
     u32 parts, tick;
 };
@@ -159,7 +160,7 @@ static void fire(u32 i) {
         t.toggle = request;
     }
     if (request) psx_irq_raise(IRQ_TIMER0 + i, 0);
-    // a pulse is over at once; a toggled line stays low until the next time
+    // A pulse is over at once. In toggle mode, the line stays low until the timer fires again.
     if (request && (t.mode & TOGGLE)) {
         t.mode &= ~NO_REQUEST;
     } else {
@@ -229,7 +230,7 @@ u32 timers_cycles_to_irq(u32 mask) {
             u32 to_target = ticks_to_target(t);
             ticks = t.mode & IRQ_AT_OVERFLOW ? std::min(ticks, to_target) : to_target;
         }
-        // a remainder from a slower clock can be longer than a tick of this one
+        // If the timer had a slower clock before, its remainder can be longer than a tick of the current one.
         const Clock clock = clock_of(i);
         const u64 parts = (u64)ticks * clock.tick;
         next = (u32)std::min<u64>(next, parts > t.remainder ? (parts - t.remainder + clock.parts - 1) / clock.parts : 0);

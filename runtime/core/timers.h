@@ -1,4 +1,4 @@
-// The three root counters, and the video standard's frame and line lengths that time is measured in.
+// The three root counters, and the lengths of frames and lines in the current video standard.
 #pragma once
 
 #include "common/types.h"
@@ -9,16 +9,16 @@ void timers_init();
 u32 timers_read(u32 address);
 void timers_write(u32 address, u32 value);
 
-void timers_advance(u32 cycles);    // not beyond the next event
-u32 timers_cycles_to_event();       // all ones when none
-u32 timers_cycles_to_irq(u32 mask); // a lower bound; all ones when none
+void timers_advance(u32 cycles);    // `cycles` mustn't go beyond the next event
+u32 timers_cycles_to_event();       // all ones if there is none
+u32 timers_cycles_to_irq(u32 mask); // a lower bound; all ones if there is none
 
 struct TimersSnapshot {
     u16 counts[3];
     u16 targets[3];
     u32 modes[3];
     u32 toggles[3];
-    u32 remainders[3]; // towards the next tick of a divided clock, in cycles; for the dot clock in elevenths of a cycle
+    u32 remainders[3]; // time since the last tick of a divided clock, in cycles; for the dot clock, in elevenths of a cycle
 };
 void timers_get_snapshot(TimersSnapshot* out);
 void timers_set_snapshot(const TimersSnapshot& in);
@@ -28,7 +28,7 @@ u64 timers_fired(u32 timer); // interrupts so far
 extern u32 g_psx_vblank_cycles; // cycles per frame
 extern u32 g_psx_hblank_cycles; // cycles per line
 extern u32 g_psx_lines_per_frame;
-int psx_video_timing_set_pal(int pal); // 1 if that was a change
+int psx_video_timing_set_pal(int pal); // returns 1 if that was a change
 int psx_video_timing_is_pal();
 u32 psx_video_timing_generation();        // rises at each change
-void psx_video_timing_set_dot(u32 ticks); // of the video clock for each dot; timer 0 can count dots
+void psx_video_timing_set_dot(u32 ticks); // ticks of the video clock per dot; timer 0 can count dots

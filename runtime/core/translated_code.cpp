@@ -1,4 +1,4 @@
-// Runs translated functions, and takes over where they step aside.
+// Runs translated functions, and lets the interpreter take over where they step aside.
 #include "runtime/core/translated_code.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -54,7 +54,7 @@ bool translated_code_can_run(const CPUState* ctx) {
 // --- Converting state between CPUState and translated code ---
 
 static i32 start_countdown() {
-    // Translated code runs a waiting loop faster than the idle detector could find it.
+    // The idle detector stops here, because translated code runs a waiting loop faster than the detector could find it.
     if (psx_idle_is_looking()) {
         psx_idle_forget();
         psx_update_next_service();
@@ -65,7 +65,8 @@ static i32 start_countdown() {
     return (i32)left;
 }
 
-// Loads from devices, and from a busy geometry engine, cast longer shadows than translated code can handle.
+// Returns whether translated code can handle the shadow of the latest load. Loads from devices, and from a busy geometry
+// engine, cast longer shadows.
 static bool can_take_shadow(const CPUState* ctx) {
     return (ctx->load_pending == NO_LOAD ? ctx->load_ready[ctx->load_cur] : ctx->load_latency) <= RAM_LATENCY;
 }
@@ -94,7 +95,7 @@ static void put_back(CPUState* ctx, PsxFlow flow) {
 
 // --- Running ---
 
-// Whether the code has run anything. If not, it has no entry at that address, or the instruction there can't be run.
+// Returns whether the code has run anything. If not, it has no entry at that address, or the instruction there can't be run.
 static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)MUST_RETURN) != from.next || to.left != from.left; }
 
 static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
@@ -151,7 +152,7 @@ static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     return (u32)left + arrival.saved + ((u64)pack_entered(before, arrival.saved, count) << 32);
 }
 
-// The shadow after the first `count` instructions of the block.
+// Returns the shadow after the first `count` instructions of the block.
 static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
     LoadShadow now = unpack_shadow(shadow);
     if (shadow & SHADOW_LATE) now.pending = true;
@@ -174,7 +175,7 @@ static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_str
 static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     do {
-        if (!interpreter_run(ctx, pc, 0)) { // nothing can run it: the dispatcher knows what to do
+        if (!interpreter_run(ctx, pc, 0)) { // the interpreter can't run it either, but the dispatcher knows what to do
             pc |= MUST_RETURN;
             break;
         }
@@ -185,7 +186,7 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     return go_on(ctx, pc, epoch);
 }
 
-// A guest that polls a device steps aside at every read. Leaving the whole loop to the interpreter is faster.
+// Notices a guest that polls a device. Its code steps aside at every read, so the interpreter runs the whole loop faster.
 static void note_polling(u32 pc) {
     enum : u32 { OFTEN = 8, LONGEST_PASS = 64, STAY = 4096 }; // times, cycles, cycles
     static u32 s_pc, s_times;

@@ -71,10 +71,10 @@ u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_dela
         (cause & ~(CAUSE_DELAY_SLOT | CAUSE_COPROCESSOR | CAUSE_CODE)) | code << 2 | (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
     u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
     sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
-    // no load's shadow reaches into the handler: its length is only known for the code that would have followed
+    // A load's shadow ends here, because its length is only known for the code that would have followed.
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
-    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, in an endless loop: time still has to pass
+    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, in an endless loop, but time has to pass
     return vector;
 }
 
@@ -86,8 +86,8 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
 
 // --- The program's own fault handlers ---
 
-// Whether the address is in a program's memory. The kernel has the ROM and the first 64 KiB, except for some room that it
-// leaves to programs that hook into it.
+// Returns whether the address is in a program's memory. The kernel has the ROM and the first 64 KiB, except for some room that
+// it leaves to programs that hook into it.
 static bool is_program_memory(u32 address) {
     enum : u32 { HOOKS = 0xDF80, HOOKS_END = 0xE000, USER_RAM = 0x10000 };
     u32 p = physical_address(address);
@@ -166,7 +166,8 @@ static u32 enter_fault(CPUState* ctx, u32 address) {
     psx_icache_fetch(ctx, address); // translated code has already done so if a block begins here
     if (in_slot) psx_icache_fetch(ctx, address + 4);
 
-    // Coprocessors 1 and 3 don't exist. When they are switched on, their instructions do nothing.
+    // Coprocessors 1 and 3 don't exist. When they are switched on, their instructions do nothing, except that they still
+    // cause an exception in a delay slot.
     u32 kind = word >> 28, coprocessor = word >> 26 & 3;
     bool is_theirs = (kind == 4 || kind == 0xC || kind == 0xE) && (coprocessor & 1); // COPn, LWCn, SWCn
     if (!is_theirs) return psx_enter_exception(ctx, UNKNOWN_INSTRUCTION, address, in_slot);

@@ -10,7 +10,7 @@ namespace {
 
 struct Absent {
     const char* name;
-    const char* members;          // of the answer
+    const char* members;          // JSON members of the answer
     const char* needed = nullptr; // a required number, which the answer repeats
 };
 

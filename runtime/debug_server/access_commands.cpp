@@ -1,4 +1,4 @@
-// Every access of the processor to memory during one chosen frame. Only that frame runs slower.
+// Debug commands that record every access of the processor to memory during one chosen frame. Only that frame runs slower.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
@@ -18,7 +18,7 @@ const char* const KIND_NAMES[KINDS] = {"ramw", "spw", "mmiow", "mmior", "ramr", 
 struct Access {
     Kind kind;
     u32 address, value;
-    u32 pc; // of stores
+    u32 pc; // address of the store instruction; 0 for reads
     u32 ra;
     u64 cycle;
 };
@@ -27,7 +27,7 @@ enum : size_t { MOST_ACCESSES = 400000 };
 Access* s_accesses;
 size_t s_count, s_missed;
 i64 s_wanted_frame = -1;
-CPUState* s_watched;           // while its accesses go through the functions below
+CPUState* s_watched;           // the processor while its accesses are recorded; otherwise null
 TraceRange s_reads = {0, ~0u}; // the part of main memory whose reads are recorded
 
 struct Kinds {
@@ -111,7 +111,8 @@ static void record_frame_accesses(const DebugRequest& request, DebugReply& reply
     reply.number("armed_frame", s_wanted_frame).number("cur_frame", frame);
 }
 
-// Lists entries of the given kind (-1: all) from `first` on, without the first `skip` of them.
+// Lists up to `count` accesses, beginning at index `first`. Only lists the given kind, unless `kind` is -1, and leaves out the
+// first `skip` matches.
 static void list_accesses(DebugReply& reply, size_t first, int skip, int count, int kind) {
     reply.array("entries");
     for (size_t i = first; i < s_count && count > 0; i++) {

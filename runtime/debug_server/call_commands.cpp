@@ -1,4 +1,4 @@
-// Which functions the guest calls, and the registers before and after a call.
+// Debug commands that show which functions the guest calls, and the registers before and after a call.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
@@ -39,7 +39,7 @@ template <const char* KEY> static void show_function(DebugReply& reply, u64 n, c
     reply.hex("a2", r.a2).hex("a3", r.a3).hex("s3", r.s3).hex("sp", r.sp).number("frame", r.frame).close();
 }
 
-// Lists records between two sequence numbers; by default the latest ones, newest first.
+// Lists the function calls between two sequence numbers. If the request has none, lists the latest calls, newest first.
 template <const char* KEY>
 static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key, const char* high_key) {
     const DebugAddresses wanted(request, low_key, high_key);
@@ -97,7 +97,7 @@ void read_function_filter() {
 static void tell_functions(const DebugRequest&, DebugReply& reply) {
     reply.number("entry_total", i64(fntrace_ring().total())).number("entry_capacity", FNTRACE_RECORDS);
     reply.hex("filter_lo", s_filter.low).hex("filter_hi", s_filter.high).number("active", s_filter.active);
-    // These are about returns, which only callret_watch records.
+    // These values describe returns, which only callret_watch records.
     reply.zeros({"exit_total", "exit_capacity", "stack_top", "unmatched_returns", "stack_overflows"});
     reply.zeros({"tail_calls", "direct_seen", "direct_no_cpu", "direct_filtered"});
 }
@@ -121,7 +121,7 @@ struct CallRecord {
 Ring<CallRecord> s_calls;
 
 u32 s_low, s_high;
-u32 s_places[MOST_CALLS]; // of the call instructions between s_low and s_high
+u32 s_places[MOST_CALLS]; // addresses of the call instructions between s_low and s_high
 u32 s_place_count;
 
 Registers registers(const CPUState* ctx) {

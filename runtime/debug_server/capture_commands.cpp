@@ -1,5 +1,6 @@
-// Marks a moment: the rings of pictures and display events are then frozen, to keep what led to it. Also checksums of each
-// frame's state, to find the frame at which two runs diverge.
+// Debug commands that mark a moment. The recorded pictures and GPU commands are then frozen, to keep what led to that moment.
+//
+// Another command keeps checksums of each frame's state, to find the frame at which two runs diverge.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
@@ -19,7 +20,7 @@
 static struct {
     bool frozen, picture_written;
     u32 frame, count;
-    u32 wanted_frame; // 0: none
+    u32 wanted_frame; // frame at which the mark is set automatically; 0 if none
     char path[64];
 } s_mark;
 
@@ -62,7 +63,7 @@ static void control_mark(const DebugRequest& request, DebugReply& reply) {
     reply.numbers("gp0_ring", first ? first->frame : 0, last ? last->frame : 0).number("frame", frame);
 }
 
-// Sets the mark automatically at that frame; 0 cancels it.
+// Chooses the frame at which the mark is set automatically. Frame 0 cancels this.
 static void mark_later(const DebugRequest& request, DebugReply& reply) {
     if (const int frame = request.number("frame", -1); frame >= 0) s_mark.wanted_frame = u32(frame);
     reply.number("freeze_frame", s_mark.wanted_frame).number("cur_frame", i64(interrupts_vblank_count()));
@@ -78,7 +79,7 @@ struct Fingerprint {
 };
 enum : u32 { FINGERPRINTS = 32768 };
 Ring<Fingerprint> s_fingerprints;
-bool s_begins_with_state; // the list restarts when the next state is loaded
+bool s_begins_with_state; // set if the list restarts when the next savestate is loaded
 } // namespace
 
 void capture_frame(const CPUState& cpu, u32 frame) {
@@ -96,7 +97,8 @@ void capture_frame(const CPUState& cpu, u32 frame) {
                          crc32_compute(cpu.gpr, sizeof cpu.gpr), psx_cycle_count});
 }
 
-// From the first request on, every frame takes longer, until "arm" is 0.
+// Lists the checksums. Recording starts with the first request, and makes every frame take longer until a request sets "arm" to
+// 0.
 static void list_fingerprints(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("arm") == 0) return s_fingerprints.disarm();
     if (!s_fingerprints.armed() && !s_fingerprints.arm(FINGERPRINTS)) return reply.fail("oom");

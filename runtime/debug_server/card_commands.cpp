@@ -1,4 +1,4 @@
-// Memory cards: what is in the slots, and what the guest did with them.
+// Debug commands for memory cards: what is in the slots, and what the guest did with the cards.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -84,7 +84,7 @@ static void list_handoffs(const DebugRequest& request, DebugReply& reply) {
     });
 }
 
-// Where the guest puts what it reads. Recorded from the first request on.
+// Lists which frames the guest read from a card, and where in memory it put them. Recording starts with the first request.
 static void list_reads(const DebugRequest&, DebugReply& reply) {
     card_diagnostics_arm();
     const CardReadRecord* records;

@@ -1,4 +1,4 @@
-// The CD-ROM drive: its state, what it did recently, and the disc in it.
+// Debug commands for the CD-ROM drive: its state, what it did recently, and the disc in it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -148,7 +148,8 @@ static void clear_trace(const DebugRequest&, DebugReply&) { empty_ring(cdrom_deb
 static void clear_commands(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().commands); }
 static void clear_sectors(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().sectors); }
 
-// Interrupts that the drive flagged before the guest had acknowledged the previous one. The drive should have waited.
+// Reports interrupts that the drive flagged before the guest had acknowledged the previous one. Each of them is a fault in the
+// drive, which should have waited.
 static void tell_overwrites(const DebugRequest&, DebugReply& reply) {
     Ring<CdTraceEntry>& ring = cdrom_debug_rings().trace;
     CdTraceEntry first = {}, last = {};

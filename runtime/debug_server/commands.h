@@ -1,5 +1,5 @@
-// The table of commands. Each has a function and a row, in its family's file. To add a family, add a file that ends with its
-// rows, and its name below.
+// The table of debug commands. Each command has a function and a row in the file of its family. To add a family, write a file
+// that ends with the rows of its commands, and add its name to DEBUG_FAMILIES.
 #pragma once
 
 #include "runtime/debug_server/reply.h"
@@ -28,4 +28,4 @@ using DebugFamily = std::span<const DebugCommand>;
 DEBUG_FAMILIES(DECLARE_FAMILY)
 #undef DECLARE_FAMILY
 
-const DebugCommand* find_debug_command(const char* name); // null: there is none
+const DebugCommand* find_debug_command(const char* name); // returns null if there is no such command

@@ -1,4 +1,4 @@
-// The dispatcher: the latest dispatches, which addresses have code, and which had none.
+// Debug commands for the dispatcher: its latest dispatches, which addresses have code, and which addresses had none.
 #include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"

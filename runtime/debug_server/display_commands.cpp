@@ -1,5 +1,5 @@
-// Keeps video memory as it was in each of the last 64 frames, to examine what flashed by. Starts with the first request, and
-// stops when "arm" is 0.
+// Debug commands that keep video memory as it was in each of the last 64 frames, to examine pictures that were only shown for a
+// moment. Recording starts with the first request, and stops when a request sets "arm" to 0.
 #include "platform/files.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -13,7 +13,8 @@
 
 namespace {
 enum : u32 { FRAMES = 64 };
-struct ShownFrame { // at its number modulo FRAMES
+// A recorded frame. It is stored in s_frames at its number modulo FRAMES.
+struct ShownFrame {
     u32 frame;
     bool is_there;
     GpuDisplayInfo display;
@@ -78,7 +79,7 @@ static void get_picture(const DebugRequest& request, DebugReply& reply) {
     reply.number("height", picture.height).number("depth24", f->display.is_24bit);
 }
 
-// All of video memory: 16-bit words, row by row.
+// Writes all of video memory to a file, as 16-bit words, row by row.
 static void get_vram(const DebugRequest& request, DebugReply& reply) {
     char path[512];
     const ShownFrame* f = find_frame(request, reply, path);

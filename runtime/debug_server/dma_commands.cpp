@@ -1,4 +1,4 @@
-// The DMA channels: their state, and what they transferred.
+// Debug commands for the DMA channels: their state, and what they transferred.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"

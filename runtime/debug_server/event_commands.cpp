@@ -1,4 +1,4 @@
-// The latest events of devices and interrupts. Recorded from the first request on.
+// Debug commands that list the latest events of devices and interrupts. Recording starts with the first request.
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"

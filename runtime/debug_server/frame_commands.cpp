@@ -1,4 +1,4 @@
-// The last ten minutes, frame by frame: registers, display, pad, and chosen memory.
+// Debug commands that show the last ten minutes frame by frame: registers, display, pad, and chosen memory.
 #include "runtime/core/dispatch.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -21,21 +21,21 @@ struct FrameRecord {
     u32 gpr[32], hi, lo;
     u32 status, cause, epc;
     u32 i_stat, i_mask;
-    u32 function;   // that the guest was in
-    u64 dispatches; // in all, up to the end of the frame
+    u32 function;   // function that the guest was in
+    u64 dispatches; // number of dispatches from the start to the end of the frame
     u16 display_x, display_y, display_width, display_height;
     bool display_disabled;
     u16 pad_buttons, sio_stat, sio_ctrl;
-    u32 snapshot_address[SNAPSHOTS]; // 0: none
+    u32 snapshot_address[SNAPSHOTS]; // 0 for unused slots
     u8 snapshot[SNAPSHOTS][SNAPSHOT_BYTES];
 };
 
 FrameRecord* s_history; // indexed by the frame's number modulo HISTORY
-u32 s_count;            // recorded frames, from s_first to s_last, some of which may be missing
+u32 s_count;            // number of frames recorded since s_first; some frames may be missing
 u32 s_first, s_last;
 u32 s_snapshot_addresses[SNAPSHOTS];
 
-// Reported for each frame, because frames aren't compared with another run.
+// Clients expect the result of a comparison with another run for each frame. This program doesn't compare frames.
 enum { NOT_VERIFIED = -1 };
 
 u32 oldest_frame() { return s_last - s_first < HISTORY ? s_first : s_last - (HISTORY - 1); }
@@ -52,7 +52,7 @@ u32 count_dispatches(const FrameRecord& record) {
 }
 
 void note_frame(u32 frame) {
-    if (!s_count || frame <= s_last) s_first = frame, s_count = 0; // another state was loaded
+    if (!s_count || frame <= s_last) s_first = frame, s_count = 0; // an earlier savestate was loaded
     s_last = frame;
     s_count++;
 }

@@ -1,15 +1,16 @@
-// What the command files do when a frame has ended. Frames are numbered as everywhere: by the vertical blanks before them.
+// Functions of the command files that the server calls when a frame has ended. A frame's number is the count of vertical blanks
+// before it, as everywhere else.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 
-void record_frame(const CPUState& cpu, u32 frame); // into the history
+void record_frame(const CPUState& cpu, u32 frame); // adds the frame to the history
 void check_watchpoints(u32 frame);
-void record_accesses_of(u32 frame, CPUState* cpu);  // the frame that begins
-void capture_frame(const CPUState& cpu, u32 frame); // the frame that has ended
-void keep_display(u32 frame);                       // the frame that has ended
+void record_accesses_of(u32 frame, CPUState* cpu);  // `frame` is the frame that begins now
+void capture_frame(const CPUState& cpu, u32 frame); // `frame` is the frame that has just ended
+void keep_display(u32 frame);                       // `frame` is the frame that has just ended
 void pause_after_steps();
-void override_pads(); // at the vertical blank itself, before the guest reads them
+void override_pads(); // call at the vertical blank itself, before the guest reads the pads
 
 // --- Settings from the environment ---
 void read_initial_pause();   // PSX_DEBUG_PAUSED=1: the guest waits until the first request tells it to continue

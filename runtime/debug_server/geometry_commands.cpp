@@ -1,4 +1,4 @@
-// The geometry engine and precise geometry.
+// Debug commands for the geometry engine and for precise geometry.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -22,7 +22,7 @@ static void add_switches(DebugReply& reply) {
     reply.number("preserve_projection", pgxp_preserve_projection()).number("culling", pgxp_culling());
 }
 
-// The tolerance may be a number or text.
+// Reads the tolerance, which the request may contain as a number or as text.
 static void read_tolerance(const DebugRequest& request) {
     const char* at = strstr(request.line, "\"tolerance\"");
     if (!at) return;
@@ -31,7 +31,7 @@ static void read_tolerance(const DebugRequest& request) {
     if (*at && strchr("0123456789-.", *at)) pgxp_set_tolerance(float(atof(at)));
 }
 
-// Also starts the records of precise geometry.
+// Changes the settings of precise geometry, and starts its records.
 static void switch_precision(const DebugRequest& request, DebugReply& reply) {
     pgxp_set_trace_sources([] { return g_debug_last_store_pc; }, [] { return u32(interrupts_vblank_count()); });
     const int geometry = request.number("geometry", -1), texture = request.number("texture", -1);

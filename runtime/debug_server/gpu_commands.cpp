@@ -1,4 +1,4 @@
-// The GPU: its current state, and the latest commands from the guest.
+// Debug commands for the GPU: its current state, and the latest commands from the guest.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/gpu/state.h"

@@ -1,4 +1,4 @@
-// Head-mounted displays: the session, and what the player looks at and holds.
+// Debug commands for head-mounted displays: the session, and what the player looks at and holds.
 #include "runtime/debug_server/commands.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/openxr/openxr.h"
@@ -56,7 +56,7 @@ static void add_pose(DebugReply& reply, const char* position_key, const char* or
     reply.close();
 }
 
-// All zeros, because there is never a session.
+// Reports only zeros, because there is never a session.
 static void tell_views(const DebugRequest&, DebugReply& reply) {
     reply.zeros({"predicted_time", "submitted_pair_id", "submitted_guest_cycle", "submitted_predicted_time"});
     reply.array("eyes");

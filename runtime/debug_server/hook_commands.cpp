@@ -1,4 +1,4 @@
-// Guest functions that host code replaces, or whose results are remembered.
+// Debug commands for guest functions that host code replaces, or whose results are remembered.
 #include "runtime/debug_server/commands.h"
 #include "runtime/hooks/data_shards.h"
 #include "runtime/hooks/overrides.h"

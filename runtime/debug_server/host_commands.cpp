@@ -1,4 +1,4 @@
-// What a player does outside the game: keys and clicks in the window, speed, menus, network play.
+// Debug commands for what a player does outside the game: keys and clicks in the window, speed, menus, network play.
 #include "runtime/debug_server/commands.h"
 #include "runtime/input/push_events.h"
 #include "runtime/menu/disc_menu.h"
@@ -11,7 +11,7 @@
 
 // --- Input ---
 
-// Without "down": pressed and released.
+// Presses or releases a key or button. If the request has no "down", the key or button is pressed and released.
 static void push(const DebugRequest& request, DebugReply& reply, bool (*push_one)(const char* name, bool down)) {
     char name[64] = "";
     request.text("name", name, sizeof name);
@@ -20,7 +20,7 @@ static void push(const DebugRequest& request, DebugReply& reply, bool (*push_one
 }
 static void push_key(const DebugRequest& request, DebugReply& reply) { push(request, reply, psx_debug_push_host_key); }
 static void push_button(const DebugRequest& request, DebugReply& reply) { push(request, reply, psx_debug_push_host_button); }
-// For hotkeys that show the machine's state over the picture. There are none here.
+// Answers requests for hotkeys that show the machine's state over the picture. This program has no such hotkeys.
 static void push_debug_hotkey(const DebugRequest& request, DebugReply& reply) {
     const int key = request.number("key", -1);
     const bool is_one = (key >= 0 && key <= 9) || (key >= 110 && key <= 112);

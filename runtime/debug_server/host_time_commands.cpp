@@ -1,4 +1,4 @@
-// Where the host's time goes, and how long it takes until the picture shows the player's input.
+// Debug commands that show where the host's time goes, and how long it takes until the player's input affects the picture.
 #include "common/host_spans.h"
 #include "common/launch_timing.h"
 #include "runtime/debug_server/commands.h"
@@ -70,7 +70,7 @@ static void list_frames(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// The steps of a launch. They nest: each step's time includes those within it.
+// Lists the steps of a launch. Steps may be nested. The time of a step includes the steps within it.
 static void list_launch_steps(const DebugRequest& request, DebugReply& reply) {
     using namespace PSXTovelV4;
     static HostLaunchTimingRecord s_records[std::size(HostLaunchTimingRing().records)];

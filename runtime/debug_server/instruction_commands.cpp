@@ -1,4 +1,5 @@
-// The guest's instructions, one by one. While they are recorded or watched, the guest is interpreted, with the same guest time.
+// Debug commands that record the guest's instructions one by one. While instructions are recorded or watched, the guest is
+// interpreted, which doesn't change its guest time.
 #include "platform/files.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
@@ -55,7 +56,8 @@ static void save_instructions(const DebugRequest& request, DebugReply& reply) {
 
 // --- Only the jumps and branches that were taken, and their targets ---
 
-// Delay slots aren't recorded, so after a branch that isn't taken the next record is at pc + 8.
+// Returns whether the instruction jumped or branched away. Delay slots aren't recorded, so if a branch isn't taken, the next
+// record is at pc + 8.
 static bool leaves(u64 n, const InstructionRecord& r) {
     const InstructionRecord* next = g_instruction_trace.get(n + 1);
     return next && is_control_transfer({r.instruction}) && next->pc != r.pc + 8;
@@ -70,7 +72,8 @@ static void add_arguments(DebugReply& reply, const InstructionRecord& r) {
     reply.hex("a3", r.gpr[A0 + 3]).hex("sp", r.gpr[SP]);
 }
 
-// Lists `wanted` instructions whose target is in the requested range. The target is the instruction `later` records after them.
+// Lists the instructions for which `wanted` returns true, and whose target is in the requested range. The target is the
+// instruction that was recorded `later` records after them.
 static void list_by_target(const DebugRequest& request, DebugReply& reply, u64 later,
                            bool (*wanted)(u64 n, const InstructionRecord& r),
                            void (*show_one)(DebugReply& to, u64 n, const InstructionRecord& r)) {
@@ -162,7 +165,7 @@ struct Moment {
 };
 struct {
     Moment moment;
-    u32 low, high; // physical
+    u32 low, high; // physical addresses
 } s_stretch;
 struct {
     Moment moment;

@@ -1,4 +1,4 @@
-// The interpreter: how much it runs, why it stopped, and whether translated code does the same.
+// Debug commands for the interpreter: how much it runs, why it stopped, and whether translated code does the same.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/interpreter/interpreter.h"
@@ -7,7 +7,7 @@
 
 #include <climits>
 
-// Where the guest entered the interpreter, from the first request on. "skip" leaves out the first ones.
+// Lists where the guest entered the interpreter since the first request. "skip" leaves out the first entries.
 static void add_entries(const DebugRequest& request, DebugReply& reply) {
     const DebugAddresses wanted(request, "lo", "hi");
     const int skip = request.number("skip", 0, 0, INT_MAX);
@@ -56,7 +56,8 @@ static void tell_unsupported(const DebugRequest&, DebugReply& reply) {
     reply.number("aborts", i64(u.count)).hex("last_pc", u.pc).hex("last_insn", u.word);
     reply.text("reason", u.reason ? u.reason : "").hex("entry", u.pc);
     reply.hex("entry_ra", u.ra).hex("entry_sp", u.sp);
-    reply.zeros({"midblock", "entry_insns"}); // the instruction is always where the interpreter was entered
+    // Both are 0, because the unknown instruction is always the one at which the interpreter was entered.
+    reply.zeros({"midblock", "entry_insns"});
 }
 
 // --- Comparing both engines ---
@@ -80,7 +81,7 @@ static void check_blocks(const DebugRequest& request, DebugReply& reply) {
     tell_why_not(reply);
 }
 
-// Reports the same results as check_blocks, under other names: "entry" is where translated code was entered.
+// Reports the same results as check_blocks, but under other names. "entry" is the address where translated code was entered.
 static void check_functions(const DebugRequest& request, DebugReply& reply) {
     choose_checks(request);
     const LockstepDifference& d = ls_difference();

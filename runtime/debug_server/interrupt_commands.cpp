@@ -1,4 +1,4 @@
-// Interrupts: which are pending, which were delivered, and how their handlers ended.
+// Debug commands for interrupts: which ones are pending, which were delivered, and how their handlers ended.
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
@@ -47,7 +47,7 @@ static void list_deliveries(const DebugRequest& request, DebugReply& reply) {
         });
 }
 
-// Writes to the interrupt mask. Bit 7 is the serial port's.
+// Lists the guest's writes to the interrupt mask. Bit 7 enables the serial port's interrupt.
 static void list_masks(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     constexpr u32 MASK = 0x1F801074;

@@ -1,4 +1,4 @@
-// The guest's kernel: which one it is, its console and events, and what the guest calls.
+// Debug commands for the guest's kernel: which kernel it is, its console and events, and what the guest calls.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -34,7 +34,7 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
 
 static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
-// The latest `tail` calls. The request's other conditions then filter these.
+// Selects the latest `tail` calls. The other conditions of the request then filter these.
 static RingList latest_calls(int tail) {
     RingList how = {BIOS_CALL_RECORDS};
     how.first = calls().total() - std::min(calls().total(), u64(tail));
@@ -69,7 +69,7 @@ static void list_calls(const DebugRequest& request, DebugReply& reply) {
     reply.number("truncated", reply.is_full());
 }
 
-// Lists how often the guest called each function; with "tail", the latest calls instead.
+// Counts how often the guest called each function. If the request has "tail", lists the latest calls instead.
 static void count_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
     const int index = request.number("index", -1), table = request.number("table", -1);
@@ -103,7 +103,7 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
 
 static void tell_events(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };
-    // Addresses in the console's own kernel; tools know them by these names.
+    // Addresses in the kernel of the original console. Tools know the values by these names.
     enum : u32 { COUNTER_7514 = 0x7514, FLAG_755A = 0x755A, FLAG_75C0 = 0x75C0 };
     constexpr char TAKEN_BY_REQUEST[] = "\"seq\":18446744073709551615,\"fn_entry_seq\":18446744073709551615,\"tag\":\"entry\"";
     const u32 base = psx_guest_read_word(TABLE), bytes = psx_guest_read_word(BYTES);

@@ -1,4 +1,4 @@
-// Loading and movies: what the player has to wait for, and what the program shortens.
+// Debug commands for loading and movies: what the player has to wait for, and which waits the program shortens.
 #include "runtime/audio/audio.h"
 #include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"

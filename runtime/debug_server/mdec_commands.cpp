@@ -1,4 +1,4 @@
-// The movie decoder: its state, and what it did recently.
+// Debug commands for the movie decoder: its state, and what it did recently.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/mdec/mdec.h"

@@ -1,4 +1,4 @@
-// Guest memory, registers, and bytes to keep an eye on.
+// Debug commands for guest memory, registers, and watched bytes.
 #include "common/log.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
@@ -6,7 +6,7 @@
 #include "runtime/memory/memory.h"
 
 // --- Memory ---
-// Read as by the guest: reading a device register has its side effects.
+// Memory is read in the same way as by the guest, so reading a device register has its side effects.
 
 static void read_ram(const DebugRequest& request, DebugReply& reply) {
     u32 address;

@@ -1,4 +1,4 @@
-// Mods, translated text, and the game's own options.
+// Debug commands for mods, translated text, and the game's own options.
 #include "common/json.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/include/plugin_api.h"

@@ -1,4 +1,4 @@
-// Native code for overlays: what there is, whether it runs, and the compiler that makes more of it.
+// Debug commands for the native code of overlays: what there is, whether it runs, and the compiler that makes more of it.
 #include "common/crc32.h"
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
@@ -29,7 +29,7 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
     reply.number("image_warm_pending", overlay_images_pending());
 }
 
-// Why a function runs natively, or doesn't.
+// Lists functions, and for each of them whether it runs natively, and if not, why.
 static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     enum { MATCHED, STALE, BLOCKED };
     u32 address;
@@ -46,7 +46,7 @@ static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// Which of the functions for an address would run now.
+// Reports which of the functions for an address would run now.
 static void probe_candidates(const DebugRequest& request, DebugReply& reply) {
     static u32 s_address;
     request.word("addr", &s_address);
@@ -64,7 +64,7 @@ static void probe_candidates(const DebugRequest& request, DebugReply& reply) {
     reply.number("crc_matched", i64(in_memory)).number("outcome", chosen >= 0);
 }
 
-// Writes a file with what identifies the functions of all libraries.
+// Writes a file with the address, checksum and library of each function.
 static void save_fingerprints(const DebugRequest& request, DebugReply& reply) {
     char path[512] = "overlay_fp.json";
     request.text("path", path, sizeof path);
@@ -79,7 +79,7 @@ static void save_fingerprints(const DebugRequest& request, DebugReply& reply) {
     reply.text("file", path).number("entries", i64(functions.size()));
 }
 
-// Functions compiled into the program. An address may have several, for different code.
+// Lists the functions that were compiled into the program. An address may have several functions, for different code.
 static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     struct Place {
         u32 address, variants, hits;
@@ -233,7 +233,7 @@ static void tell_compiler(const DebugRequest&, DebugReply& reply) {
     reply.members((std::string("\"compile\":") + text).c_str());
 }
 
-// Writes each run of pages with loaded code to a file, named by its checksum.
+// Writes each run of pages with loaded code to a file that is named after the checksum of the code.
 static void save_code(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { PAGE = 4096, FIRST = 0x98000 };
     char folder[512] = "overlays";

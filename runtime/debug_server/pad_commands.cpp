@@ -1,5 +1,5 @@
-// Replaces the player's pads: until further notice, for some frames, or by a list of steps.
-// `buttons` are 16 bits, and a 0 is a pressed one: 0xFFFE Select, 0xFFF7 Start, 0xBFFF Cross.
+// Debug commands that replace the player's pads: until further notice, for some frames, or by a list of steps.
+// The 16 bits of `buttons` are 0 for pressed buttons: 0xFFFE is Select, 0xFFF7 is Start, and 0xBFFF is Cross.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/events.h"
@@ -18,7 +18,7 @@ enum { AUTOMATIC = -1, PORTS = 2, MOST_STEPS = 4096 };
 
 struct PadOverride {
     int buttons = AUTOMATIC; // active low
-    int frames = 0;          // left; 0: until further notice
+    int frames = 0;          // number of frames left; 0 means until further notice
     int type = AUTOMATIC;
     int connected = AUTOMATIC;
     bool has_sticks = false, has_triggers = false;
@@ -26,11 +26,12 @@ struct PadOverride {
     u8 triggers[2] = {0, 0}; // left, right; only mods see how far they are pressed
 };
 PadOverride s_pads[PORTS];
-// Acts as the player's own gamepad. s_pads[0] takes precedence.
+// Replaces the player's own gamepad. s_pads[0] takes precedence over it.
 PadOverride s_host_pad;
 bool s_has_host_pad;
-int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // what the port was last given
-struct OwnPad {                             // what was plugged in before an override
+int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // buttons that the port got last
+// What was plugged in before an override.
+struct OwnPad {
     int type = AUTOMATIC, connected = AUTOMATIC;
 } s_own[PORTS];
 
@@ -38,7 +39,8 @@ struct Step {
     u32 frames;
     u16 buttons;
 };
-struct Route { // of the first port
+// A list of steps for the first port.
+struct Route {
     Step steps[MOST_STEPS];
     u32 count, index, frames_left;
     u64 start_frame;
@@ -67,14 +69,14 @@ int next_buttons(int port) {
 }
 
 void set_buttons(int port, int buttons) {
-    if (buttons >= 0)
-        sio_set_pad_state_slot(port, u16(buttons));
-    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nothing else has changed the buttons
+    if (buttons >= 0) sio_set_pad_state_slot(port, u16(buttons));
+    // If something else has changed the buttons since, they are left alone.
+    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port])
         sio_set_pad_state_slot(port, PAD_NO_BUTTONS);
     s_held[port] = buttons;
 }
 
-// Applies an override. `own` keeps what was plugged in before, and is restored when the override ends (`wanted` below 0).
+// Applies an override, or ends it if `wanted` is negative. `own` keeps what was plugged in before, to restore it at the end.
 template <typename Set> void plug_in(int wanted, int& own, int present, Set set) {
     if (wanted >= 0) {
         if (own < 0) own = present;

@@ -1,4 +1,4 @@
-// What the console shows, and what is in its video memory: as PNG files, or as numbers.
+// Debug commands for what the console shows and what is in its video memory, as PNG files or as numbers.
 #include "common/png.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -35,7 +35,7 @@ static DebugPicture picture_of(const u32* argb, int width, int height, int scale
 
 bool write_picture(const char* path, const DebugPicture& p) { return png_write(path, p.width, p.height, 3, p.rgb.data()); }
 
-// Takes a picture. Returns null, or why there is none.
+// A function that takes a picture. Returns null, or the reason why there is no picture.
 using TakePicture = const char* (*)(const DebugRequest& request, DebugPicture& out);
 
 static void save(const DebugRequest& request, DebugReply& reply, const char* usual_path, TakePicture take) {
@@ -62,7 +62,7 @@ static const char* take_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// The displayed picture at the internal scale, if the renderer supports that.
+// Takes the displayed picture at the internal scale, if the renderer supports that.
 static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     GpuDisplayInfo d;
     if (const char* reason = find_display(d)) return reason;
@@ -79,7 +79,8 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// The displayed picture with its extra columns, at the internal scale. "base_x" chooses another display buffer's surface.
+// Takes the displayed picture with its extra columns, at the internal scale. "base_x" chooses the surface of another display
+// buffer.
 static const char* take_wide_display(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo d;
     if (!gr_wide_supported()) return "active backend has no wide compositor";
@@ -94,7 +95,7 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     return nullptr;
 }
 
-// The surface of a wide picture, with all of VRAM's lines.
+// Takes the surface of a wide picture, with all of VRAM's lines.
 static const char* take_wide_surface(const DebugRequest& request, DebugPicture& out) {
     const size_t scale = size_t(std::max(gr_scale(), 1));
     std::vector<u32> pixels(size_t(VRAM_PIXELS) * scale * scale);
@@ -129,7 +130,7 @@ static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// A display buffer, even if it isn't displayed.
+// Takes a display buffer, even if it isn't displayed.
 static const char* take_buffer(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo buffer = {};
     buffer.y = request.number("y", 0, 0, VRAM_H - 1);

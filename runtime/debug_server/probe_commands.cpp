@@ -1,4 +1,5 @@
-// When the guest reaches chosen addresses, and with which registers. Code elsewhere runs at full speed.
+// Debug commands that record when the guest reaches chosen addresses, and with which registers. Code elsewhere runs at full
+// speed.
 #include "common/log.h"
 #include "common/ring.h"
 #include "platform/environment.h"
@@ -18,10 +19,11 @@ namespace {
 
 struct Visit {
     u32 address;
-    u64 cycles; // guest time of the visit; if there is an end address, the time since the anchor
+    // Guest time of the visit. If there is an end address, this is the time since the guest was at the anchor.
+    u64 cycles;
 };
 struct {
-    u32 anchor, end; // end 0: each visit to the anchor is recorded
+    u32 anchor, end; // if `end` is 0, each visit to the anchor is recorded
     int most;
     u64 start;
     bool armed, inside;
@@ -117,7 +119,7 @@ struct Sample {
 };
 Place s_places[PLACES];
 u32 s_place_count, s_sample_limit;
-Ring<Sample> s_samples; // the first ones
+Ring<Sample> s_samples; // only the first s_sample_limit visits are kept
 
 void come_to_place(CPUState* cpu, void* user) {
     Place& place = *static_cast<Place*>(user);

@@ -1,5 +1,8 @@
-// Where the guest's time goes, and how deep the host's stack gets. Recorded from the first request on.
-// phase_profile tells how much was native code; gcp_ring key=fn lists functions, phase_hot set=interp what was interpreted.
+// Debug commands that show where the guest's time goes, and how deep the host's stack gets. Recording starts with the first
+// request.
+//
+// phase_profile tells how much time was spent in native code. gcp_ring with key=fn lists functions, and phase_hot with
+// set=interp lists interpreted code.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/debug_server/commands.h"
@@ -27,7 +30,7 @@ enum Phase { INTERPRETED, NATIVE, STATIC, GPU, PHASES, ANY_PHASE = PHASES };
 
 } // namespace
 
-// NATIVE is translated code of overlays, STATIC that of the program itself.
+// Returns which kind of code ran. NATIVE is translated code of overlays, and STATIC is that of the program itself.
 static Phase phase_of(const CycleSample& s) { return s.phase ? INTERPRETED : s.native ? NATIVE : STATIC; }
 
 struct SampleChoice {
@@ -50,7 +53,8 @@ static void list_top_samples(DebugReply& reply, const char* key, const SampleCho
         rows++;
     }
     std::vector<std::pair<u64, u32>> order;
-    for (auto [address, weight] : weights) order.push_back({weight, ~address}); // the lower address first
+    // For equal weights, the lower address comes first.
+    for (auto [address, weight] : weights) order.push_back({weight, ~address});
     std::sort(order.rbegin(), order.rend());
     if (order.size() > size_t(top)) order.resize(size_t(top));
     reply.text("key", key).number("rows", i64(rows)).number("weight", i64(sum)).number("drops", 0);
@@ -84,8 +88,8 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
         list_top_samples(reply, key, {first, last, ANY_PHASE}, request.number("top", 32, 1, 256));
 }
 
-// How much of the last seconds of guest time went to the interpreter, to native code for what the game loaded, to the
-// translated program, and to waiting for drawing lists; and how much of all that to interrupts.
+// Reports how much of the last seconds of guest time was spent in the interpreter, in native code for what the game loaded, in
+// the translated program, and waiting for drawing lists. Also reports how much of all that was spent in interrupt handlers.
 static void tell_phases(const DebugRequest& request, DebugReply& reply) {
     const u32 period = guest_cycle_profile_install();
     if (!period) return reply.fail("oom");
@@ -121,7 +125,7 @@ static void tell_phases(const DebugRequest& request, DebugReply& reply) {
     reply.number("interp_total", i64(spent[INTERPRETED] / period));
 }
 
-// "set": static, interp, or native.
+// Lists the blocks that took most of the time. "set" is static, interp, or native.
 static void tell_hot_code(const DebugRequest& request, DebugReply& reply) {
     guest_cycle_profile_install();
     char set[16] = "native";

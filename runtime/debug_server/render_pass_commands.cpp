@@ -1,4 +1,5 @@
-// Pictures that the guest's own code draws between two frames: how many, what they cost, and why there were none.
+// Debug commands for the pictures that the guest's own code draws between two frames: how many there were, what they cost, and
+// why there were none.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/render_pass/accesses.h"
@@ -197,7 +198,7 @@ static void list_attempts(const DebugRequest& request, DebugReply& reply) {
     reply.text("format", format).number("max", most).object("trace");
     if (!events) {
         add_totals(reply);
-        reply.text("runtime", "").zeros({"target_period_us"}); // of a headset
+        reply.text("runtime", "").zeros({"target_period_us"}); // only a headset would provide these
     }
     const RingList how = {count, LATEST_ONES, events ? "traceEvents" : "records"};
     add_entries(reply, g_frame_trace, how, EVERY_ENTRY, events ? add_trace_events : add_record);

@@ -1,10 +1,10 @@
-// What the renderers on the graphics card do, and switches to measure what some of it costs.
+// Debug commands that show what the renderers on the graphics card do, and switches that help to measure what some of it costs.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/vulkan/vk_renderer.h"
 
-// Recording begins with the first request.
+// Lists the latest operations on VRAM. Recording starts with the first request.
 static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
     static const char* const KINDS[] = {"?",    "flush",  "fill",    "copy_src", "copy", "draw",
                                         "pack", "ensure", "present", "upload",   "peek", "diff"};
@@ -21,7 +21,7 @@ static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// Lists the sites that ended batches, by their code, and how often each did.
+// Lists the places in the renderer that ended batches. Reports the code of each place, and how often it ended a batch.
 static void list_batch_ends(const DebugRequest&, DebugReply& reply) {
     constexpr int MOST = 128;
     int codes[MOST];

@@ -40,7 +40,7 @@ DebugReply& DebugReply::number(const char* key, i64 value) {
 }
 
 DebugReply& DebugReply::real(const char* key, double value, int decimals) {
-    char digits[400]; // the largest has 309 before the point
+    char digits[400]; // the largest value has 309 digits before the point
     begin_member(key);
     if (std::isfinite(value))
         text_.append(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, decimals).ptr);

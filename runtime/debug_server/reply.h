@@ -1,4 +1,4 @@
-// The answer to one request: a JSON object that grows member by member. In an array, members have no key: pass null.
+// The answer to one request, which is a JSON object that grows member by member. Members of an array have no key: pass null.
 #pragma once
 
 #include "common/text.h"
@@ -15,13 +15,13 @@ public:
     DebugReply& real(const char* key, double value, int decimals);
     DebugReply& hex(const char* key, u32 value, int digits = 8); // "0x0000ABCD"
     DebugReply& flag(const char* key, bool value);
-    DebugReply& registers(const char* key, const u32 (&gpr)[32]); // by their names
+    DebugReply& registers(const char* key, const u32 (&gpr)[32]); // uses the names of the registers as keys
     DebugReply& text(const char* key, const char* value);
     DebugReply& bytes(const char* key, const u8* data, size_t count) { // "00ff..."
         return bytes(key, count, [data](size_t i) { return data[i]; });
     }
     template <typename ByteAt> DebugReply& bytes(const char* key, size_t count, ByteAt byte_at);
-    DebugReply& members(const char* text);                                       // ready-made, without braces
+    DebugReply& members(const char* text); // members that are already JSON text, without braces
     template <typename... T> DebugReply& numbers(const char* key, T... values) { // [1,2,3]
         array(key);
         (number(nullptr, i64(values)), ...);
@@ -30,7 +30,7 @@ public:
 
     DebugReply& object(const char* key = nullptr) { return open(key, '{'); }
     DebugReply& array(const char* key = nullptr) { return open(key, '['); }
-    DebugReply& close(); // the innermost object or array
+    DebugReply& close(); // closes the innermost object or array
 
     // Adds members that are always 0 here, because clients may expect them.
     DebugReply& zeros(std::initializer_list<const char*> keys) {
@@ -38,14 +38,16 @@ public:
         return *this;
     }
 
-    void fail(const char* message); // replaces everything written so far
-    void discard();                 // there is no answer
-    void set_ok(bool ok);           // for commands that report more than a message when they fail; before any member
-    bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists stop then
+    void fail(const char* message); // replaces everything written so far with an error message
+    void discard();                 // use if there is no answer
+    // For commands that report more than a message when they fail. Call this before adding any member.
+    void set_ok(bool ok);
+    // Returns whether the answer has reached its largest size. Lists have to stop then.
+    bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; }
 
     // --- For the server ---
     void begin(int id);
-    void begin_plain(); // an object of its own, for files, which have no limit
+    void begin_plain(); // begins an object for a file; it has no size limit
     std::string& finish();
 
 private:

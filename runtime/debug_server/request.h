@@ -1,4 +1,4 @@
-// What a command gets: the machine between two blocks of guest code, and the fields of the request.
+// What a debug command gets: the machine between two blocks of guest code, and the fields of the request.
 #pragma once
 
 #include "common/json.h"
@@ -7,22 +7,23 @@
 #include <algorithm>
 
 struct DebugRequest {
-    const char* line; // JSON
+    const char* line; // the request as JSON text
     CPUState* cpu;
-    u32 pc; // where the guest continues
+    u32 pc; // address at which the guest continues
 
     int number(const char* key, int fallback) const { return json_get_int(line, key, fallback); }
     int number(const char* key, int fallback, int lowest, int highest) const {
         return std::clamp(number(key, fallback), lowest, highest);
     }
-    // For sequence numbers and cycles, which may also be given as text.
+    // Returns a sequence number or a number of cycles. The request may also contain it as text.
     u64 big_number(const char* key, u64 fallback) const;
-    // A switch: -1 without the key, else 0 or 1.
+    // Returns a switch as 0 or 1, or -1 if the request doesn't have the key.
     int flag(const char* key) const {
         const int value = json_get_flag(line, key, -1);
         return value < 0 ? -1 : value != 0;
     }
-    // Guest addresses and values: hexadecimal text with or without 0x, or a bare decimal number.
+    // Reads a guest address or value: hexadecimal text with or without 0x, or a bare decimal number. Returns false and leaves
+    // `out` unchanged if there is none.
     bool word(const char* key, u32* out) const;
     bool text(const char* key, char* out, size_t size) const { return json_get_str(line, key, out, size); }
 };

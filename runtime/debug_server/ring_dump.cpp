@@ -5,7 +5,7 @@ std::string debug_server_dump_rings() {
     static const struct {
         const char *key, *short_key;
         int most;
-        void (*add)(DebugReply& reply, const char* key, int count); // null: nothing of this kind is recorded
+        void (*add)(DebugReply& reply, const char* key, int count); // null if nothing of this kind is recorded
     } RINGS[] = {{"wtrace_all", "wtrace_all", 262144, add_latest_plain_stores},
                  {"wtrace", "wtrace", 65536, add_latest_stores},
                  {"frame_history", "frames", 3600, add_latest_frames},

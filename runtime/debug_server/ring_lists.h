@@ -1,4 +1,4 @@
-// Lists the contents of recorders in a reply.
+// Functions that list the contents of recorders in a reply.
 #pragma once
 
 #include "common/ring.h"
@@ -7,7 +7,7 @@
 #include "runtime/include/console.h"
 
 // --- What a request asks for ---
-// Negative bounds are open.
+// A range that includes both of its bounds. A negative bound means that there is no limit on that side.
 struct DebugRange {
     int low, high;
     bool holds(i64 value) const { return (low < 0 || value >= low) && (high < 0 || value <= high); }
@@ -16,7 +16,7 @@ inline DebugRange frames_wanted(const DebugRequest& request) {
     return {request.number("frame_lo", -1), request.number("frame_hi", -1)};
 }
 
-// Physical addresses from `low` to before `high`. By default, all.
+// A range of physical addresses, from `low` up to but not including `high`. Contains all addresses by default.
 struct DebugAddresses {
     u32 low = 0, high = ~0u;
     DebugAddresses(const DebugRequest& request, const char* low_key, const char* high_key) {
@@ -27,22 +27,23 @@ struct DebugAddresses {
 };
 
 enum RingOrder {
-    LATEST_ONES, // oldest first
-    FIRST_ONES,  // also oldest first
+    LATEST_ONES, // the latest entries, oldest first
+    FIRST_ONES,  // the first entries, oldest first
     NEWEST_FIRST
 };
 struct RingList {
-    int most; // entries at most
+    int most; // largest number of entries to list
     RingOrder order = LATEST_ONES;
-    const char* list = "entries";  // the list's key in the reply,
-    const char* count = "emitted"; // and the key of its length
-    u64 first = 0, end = ~0ull;    // entries from number `first` to before `end`
+    const char* list = "entries";  // key of the list in the reply
+    const char* count = "emitted"; // key of the number of listed entries
+    u64 first = 0, end = ~0ull;    // range of entries to list; `end` is exclusive
 };
-// Reads the request's "count" and "newest".
+// Reads "count" and "newest" from the request. `usual` is the default for "count", and `most` is its maximum.
 inline RingList ring_list(const DebugRequest& request, int usual, u32 most, RingOrder order = LATEST_ONES) {
     return {request.number("count", usual, 1, int(most)), request.flag("newest") == 1 ? NEWEST_FIRST : order};
 }
-// Reads the request's "seq_lo" and "seq_hi". True if it has either: the client continues from there.
+// Reads "seq_lo" and "seq_hi" from the request. Returns true if there is either of them. The client then continues an earlier
+// list, so it needs the first entries of this range, not the latest ones.
 inline bool read_sequence(const DebugRequest& request, RingList& how) {
     const u64 first = request.big_number("seq_lo", ~0ull);
     how.first = ~first ? first : 0;
@@ -52,8 +53,8 @@ inline bool read_sequence(const DebugRequest& request, RingList& how) {
 inline constexpr auto EVERY_ENTRY = [](u64, const auto&) { return true; };
 
 // --- Lists ---
-// For recorders that aren't a Ring: how many entries were ever written, how many are held, and a function that returns one by
-// its number.
+// A view of a recorder that isn't a Ring. `written` is the number of entries that were ever written, `capacity` is how many of
+// them are kept, and `get` returns an entry by its number.
 template <typename Get> struct RingView {
     u64 written, capacity;
     Get get;
@@ -62,12 +63,13 @@ template <typename Get> struct RingView {
 };
 template <typename Get> RingView(u64, u64, Get) -> RingView<Get>;
 
-// The entries for which `wanted(number, entry)` is true, each written by `show(reply, number, entry)`. Returns how many.
+// Lists the entries for which `wanted(number, entry)` returns true. `show(reply, number, entry)` writes one entry. Returns the
+// number of listed entries.
 template <typename Entries, typename Wanted, typename Show>
 int add_entries(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
     const u64 first = std::max(how.first, ring.oldest()), end = std::min(how.end, ring.total());
     const auto find = [&](u64 n) {
-        const auto* entry = ring.get(n); // another thread may just have overwritten it
+        const auto* entry = ring.get(n); // null if another thread has just overwritten the entry
         return entry && wanted(n, *entry) ? entry : nullptr;
     };
     int shown = 0;
@@ -90,7 +92,7 @@ int add_entries(DebugReply& reply, Entries&& ring, const RingList& how, Wanted w
     return shown;
 }
 
-// The same, together with the ring's totals.
+// Like add_entries, but also reports the ring's totals.
 template <typename Entries, typename Wanted, typename Show>
 int list_ring(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
     reply.number("total", i64(ring.total())).number("available", i64(ring.total() - ring.oldest()));

@@ -1,4 +1,4 @@
-// Pauses and ends the guest, and checks whether it hangs.
+// Debug commands that pause and end the guest, and check whether it hangs.
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -20,7 +20,7 @@
 
 enum { MOST_PAUSES = 8 };
 
-static int s_pauses; // nesting level; the guest waits while it is above 0
+static int s_pauses; // number of nested pauses; the guest waits while it is above 0
 static int s_frames_to_go;
 static bool s_quit;
 
@@ -44,7 +44,8 @@ static void quit(const DebugRequest&, DebugReply&) { s_quit = true; }
 
 static void tell_frame(const DebugRequest&, DebugReply& reply) { reply.number("frame", i64(interrupts_vblank_count())); }
 
-// "on": 1 adds a level, 0 removes one; with "frames", the level is added again after so many frames.
+// Adds a pause if "on" is 1, and removes one if it is 0. If "frames" is given, the removed pause is added again after that many
+// frames.
 static void host_pause(const DebugRequest& request, DebugReply& reply) {
     const int on = request.flag("on");
     if (on == 1 && s_pauses == MOST_PAUSES) {
@@ -59,7 +60,7 @@ static void host_pause(const DebugRequest& request, DebugReply& reply) {
     reply.number("depth", s_pauses);
 }
 
-// For tools that still send these removed commands: the answers say what to use instead.
+// Answers to commands that were removed. Some tools still send them, so the answers say what to use instead.
 static const char PAUSE[] = "pause is removed; query a ring buffer (fn_entry_tail, wtrace_dump, gpu_frame_dump, etc.) "
                             "instead of synthesizing a snapshot";
 static const char CONTINUE[] = "continue is removed (pause is removed; nothing to resume)";
@@ -71,7 +72,7 @@ template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& 
 
 // --- Does it hang? ---
 
-// The functions that the guest entered last, the most frequent first. Shows where it loops.
+// Lists the functions that the guest entered last, the most frequent ones first. This shows where the guest loops.
 static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
     const u64 total = g_disp_tail_seq, seen = std::min(total, window);
     std::map<u32, u32> counts;
@@ -87,7 +88,8 @@ static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
     reply.close();
 }
 
-// Compare two answers, some frames apart, to see which of these still change.
+// Reports values that change while the guest is running. Compare two answers, some frames apart, to see which of them still
+// change.
 static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     const SioStats& sio = sio_debug_stats();
     const SioDebugState port = sio_debug_state();

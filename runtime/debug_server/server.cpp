@@ -37,7 +37,7 @@ static LineServer* s_server;
 static int s_port;
 static DebugReply s_reply;
 static u64 s_frame;
-static u64 s_last_look; // guest time
+static u64 s_last_look; // guest time at which requests were last answered
 static CPUState* s_cpu;
 
 // --- One request ---
@@ -109,13 +109,13 @@ static void look(CPUState* cpu, u32 pc) {
     if (wants_quit() && !sio_guest_is_saving()) quit();
 }
 
-// If the guest never leaves its interrupt handler, requests are served here, within the device service.
+// Answers requests from within the device service if the guest never leaves its interrupt handler.
 static void look_at_stuck_guest() {
     const u64 since = psx_get_cycle_count() - s_last_look;
     if (s_cpu && since > 4ull * g_psx_vblank_cycles) look(s_cpu, s_cpu->pc);
 }
 
-// The guest can't continue, but can still be inspected.
+// Answers requests after the guest has stopped for good, so that its state can still be inspected.
 static void serve_after_halt(const char* reason) {
     if (!s_server || !s_cpu) return;
     log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
@@ -142,7 +142,8 @@ void debug_server_serve_held() {
 
 // --- Start and end ---
 
-// Devices are recorded from the start, so that requests can ask about what happened earlier.
+// Starts or stops recording the devices. They are recorded from the start, so that requests can ask about what happened
+// earlier.
 static void record_devices(bool on) {
     cdrom_debug_arm(on);
     dma_debug_arm(on);
@@ -156,7 +157,7 @@ static void record_devices(bool on) {
     gpu_debug_arm(on);
 }
 
-// Answered even while the guest hangs.
+// Answers a ping on the server's own thread, so that there is an answer even while the guest hangs.
 static const char* answer_ping(const char* line) {
     return strstr(line, "\"ping\"") ? "{\"id\":0,\"ok\":true,\"pong\":true,\"io_thread\":true}\n" : nullptr;
 }

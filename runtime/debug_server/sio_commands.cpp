@@ -1,4 +1,4 @@
-// The serial port that pads and memory cards share: its state, and what was sent over it.
+// Debug commands for the serial port that pads and memory cards share: its state, and what was sent over it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/sio/pads.h"

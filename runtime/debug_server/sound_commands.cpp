@@ -1,4 +1,4 @@
-// The sound chip, and its sound's path to the host.
+// Debug commands for the sound chip, and for the path of its sound to the host.
 #include "runtime/audio/audio.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/devices/spu/spu.h"

@@ -1,4 +1,4 @@
-// Savestates and rewind, and whether a state could be saved right now.
+// Debug commands for savestates and rewind, including whether a state could be saved right now.
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/netplay/session.h"
@@ -33,7 +33,7 @@ static void tell_rewind_status(const DebugRequest&, DebugReply& reply) {
     reply.flag("title_blocked", psx_rewind_title_blocked()).number("snaps", psx_rewind_snap_count());
 }
 
-// Whether a state could be saved right here.
+// Reports whether a state could be saved at the guest's current position.
 static void tell_place(const DebugRequest& request, DebugReply& reply) {
     const u32 host_calls = psx_snapshot_host_call_depth();
     const bool in_handler = psx_get_in_exception() != 0;

@@ -1,5 +1,5 @@
-// Stores into the guest's memory, and accesses to device registers. Nothing is recorded until it is requested.
-// `hi` is the first address after the watched ones.
+// Debug commands that list stores into the guest's memory, and accesses to device registers. Nothing is recorded until it is
+// requested. The `hi` of a range is the first address after it.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/debug_server/commands.h"
@@ -131,7 +131,8 @@ static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
 }
 template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
 
-// Stores into a word of one title, for which tools have a command of its own. Watched from the first request on.
+// Lists the stores into one word of a certain title, for which tools have a separate command. The first request starts to watch
+// that word.
 static void dump_title_word(const DebugRequest&, DebugReply& reply) {
     constexpr TraceRange WORD = {0x79D44, 0x79D48};
     if (store_trace_add(WORD.low, WORD.high) < 0) return reply.fail("max ranges reached");
@@ -151,7 +152,7 @@ struct Story {
     u64 first_number, last_number, first_nonzero_number;
     u32 writes, nonzero, lowest, highest, bits;
     bool has_ff, has_ffff;
-    u32 values[8], changes; // the first values, one after another
+    u32 values[8], changes; // the first values that differ from the one before, and their total number
 };
 } // namespace
 

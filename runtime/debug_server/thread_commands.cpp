@@ -1,4 +1,5 @@
-// Switches between the guest's threads, recorded from the first request on, and a trace for comparisons with another run.
+// Debug commands that list switches between the guest's threads, and a trace for comparisons with another run. Switches are
+// recorded from the first request on.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -27,7 +28,7 @@ static void list_threads(const DebugRequest& request, DebugReply& reply) {
     thread_trace_arm();
     const DebugRange frames = frames_wanted(request);
     const int kind = request.number("kind", -1);
-    u32 thread = 0, current = 0, target = 0; // 0: any
+    u32 thread = 0, current = 0, target = 0; // 0 means any thread
     request.word("tcb", &thread);
     request.word("current_tcb", &current);
     request.word("target_tcb", &target);
@@ -76,7 +77,7 @@ static void control_parity(const DebugRequest& request, DebugReply& reply) {
 
 namespace {
 
-// Follows the events, and tracks the last store into each chosen word.
+// Finds the last store into each chosen word, and the thread that made it, by following the recorded events.
 class LastWriters {
 public:
     void follow_to(const ParityEvent& event) {
@@ -112,7 +113,8 @@ public:
 
 private:
     const AccessRecord* last_[PARITY_WORDS] = {};
-    u32 thread_[PARITY_WORDS] = {}, current_ = 0; // that ran, according to the events
+    // The thread that made each last store, and the thread that runs now.
+    u32 thread_[PARITY_WORDS] = {}, current_ = 0;
     u64 next_ = 0;
 };
 
@@ -123,7 +125,7 @@ bool is_same_wait(const ParityEvent& a, const ParityEvent& b) {
 
 } // namespace
 
-// With "transitions", successive dispatches without a change count as one.
+// Lists the parity trace. If "transitions" is 1, successive dispatches between which nothing changed count as one.
 static void list_parity(const DebugRequest& request, DebugReply& reply) {
     const bool merges = request.flag("transitions") == 1;
     Ring<ParityEvent>& ring = parity_trace();

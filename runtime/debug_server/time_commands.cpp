@@ -1,4 +1,4 @@
-// Guest time: timers, vertical blanks, what comes next, and waits that are shortened.
+// Debug commands for guest time: timers, vertical blanks, what comes next, and waits that are shortened.
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/idle_skip.h"

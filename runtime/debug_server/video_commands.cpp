@@ -1,5 +1,5 @@
-// Resolution, colors and textures. Without an argument, a command only reports. It reports the values in effect, not those
-// that were requested.
+// Debug commands for resolution, colors and textures. Without an argument, a command only reports. It reports the values in
+// effect, not those that were requested.
 #include "common/crc32.h"
 #include "config/names.h"
 #include "config/runtime_config.h"
@@ -21,7 +21,7 @@ const char* renderer_name() { return RENDERER_NAMES[gr_backend()]; }
 
 // --- Resolution ---
 
-// The window's size in the desktop's units; that of "drawable" is in pixels.
+// Reports the size of the window in the desktop's units. The size of "drawable" is in pixels.
 static void tell_window(DebugReply& reply) {
     int w = 0, h = 0;
     if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &w, &h);
@@ -56,7 +56,7 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     reply.number("hires_window_tiles", gl.hires_window_tiles).number("hires_window_mib", gl.hires_window_mib);
 }
 
-// Works like the menu: applied at once if possible, and saved in the player's settings.
+// Changes the resolution in the same way as the menu: at once if possible, and also in the player's settings.
 static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     constexpr int ABSENT = -1000000;
     const int lines = request.number("internal_resolution", ABSENT), supersample = request.number("supersample", ABSENT);
@@ -92,7 +92,7 @@ static void force_level(const DebugRequest& request, DebugReply& reply) {
     reply.number("level", level).number("forced", scale != 0);
 }
 
-// Whether the guest's video memory survives changes of the scale. "seq": levels, separated by commas.
+// Checks whether the guest's video memory survives changes of the scale. "seq" is a list of levels, separated by commas.
 static void check_steps(const DebugRequest& request, DebugReply& reply) {
     char levels[256];
     if (!request.text("seq", levels, sizeof levels)) return reply.fail("need seq");
@@ -124,7 +124,7 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
 
 // --- Colors and textures ---
 
-// A setting that is one number.
+// Changes a setting that is a single number, if the request contains it, and reports the value in effect.
 template <auto SET, int (*GET)()> static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
     if (const int value = request.number(key, -1); value >= 0) SET(value);
     reply.number(key, GET());
@@ -149,7 +149,7 @@ static void set_texture_detail(const DebugRequest& request, DebugReply& reply) {
 
 // --- Replaced textures ---
 
-// Returns an error; empty: done, or nothing was requested.
+// Returns an error message. Returns an empty string if this succeeded, or if nothing was requested.
 static std::string change_textures(const DebugRequest& request, const GpuHdTextureDiag& now) {
     const int replacements = request.number("replacements", -1), dump = request.number("dump", -1);
     const bool reload = request.number("reload", 0) != 0;

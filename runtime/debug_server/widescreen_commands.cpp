@@ -1,4 +1,4 @@
-// Pictures wider than the console's.
+// Debug commands for pictures that are wider than the console's.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/gpu/gpu.h"
@@ -17,9 +17,9 @@
 #include <cstdlib>
 #include <cstring>
 
-constexpr int NOT_GIVEN = -123456789; // for values that may be negative
+constexpr int NOT_GIVEN = -123456789; // default for values that may be negative
 
-// Hexadecimal text, with or without 0x.
+// Reads hexadecimal text, with or without 0x.
 static bool read_hex(const DebugRequest& request, const char* key, u32* out) {
     char text[24];
     if (!request.text(key, text, sizeof text)) return false;
@@ -95,7 +95,7 @@ static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) 
     reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive" : m < 0 ? "whole-row" : m > 0 ? "widen-cols" : "off");
 }
 
-// Stretches only one kind of primitive, to see which ones these are.
+// Stretches only one kind of primitive, to find out which primitives are of that kind.
 static void stretch_one_kind(const DebugRequest& request, DebugReply& reply) {
     BackdropGate& gate = g_ws_gate;
     if (const int mode = request.number("mode", -1); mode >= 0) {

@@ -1,4 +1,4 @@
-// What the player sees in the window: screenshots, frame timing, and effects.
+// Debug commands for what the player sees in the window: screenshots, frame timing, and effects.
 #include "common/png.h"
 #include "platform/clock.h"
 #include "runtime/core/timers.h"
@@ -106,7 +106,7 @@ static void list_presents(const DebugRequest& request, DebugReply& reply) {
     reply.close();
 }
 
-// Lists what the frame loop had to show. Unlike list_presents, this works with any renderer.
+// Lists the pictures that the frame loop had to show. Unlike list_presents, this works with any renderer.
 static void list_shown_frames(const DebugRequest& request, DebugReply& reply) {
     static constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
     const u64 total = present_ring_total(), wanted = u64(request.number("n", 300, 1, 4096));

@@ -11,7 +11,7 @@
 static constexpr size_t EVENT_CAPACITY = 524288;
 static constexpr i32 LOUD = 256;
 
-// Atomic because the host's audio thread counts its own tap while others read.
+// The counters of a tap. They are atomic, because the host's audio thread counts its own tap while other threads read.
 struct Tap {
     std::atomic<u64> samples, nonzero_frames, loud_frames;
     std::atomic<i32> peak;
@@ -24,7 +24,7 @@ static bool s_queue_seen;
 static Ring<AudioTraceEvent> s_events;
 static std::atomic<bool> s_measures_levels;
 
-// A tap has one writer at a time, so it needs no locked addition.
+// Adds to a counter. A tap has only one writer at a time, so this needs no locked addition.
 template <typename T> static void add(std::atomic<T>& counter, T amount) {
     counter.store(counter.load(std::memory_order_relaxed) + amount, std::memory_order_relaxed);
 }

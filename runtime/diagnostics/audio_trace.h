@@ -1,13 +1,13 @@
-// Counters along the sound's path, for performance reports; while armed, also its levels and latest events. Nothing here
-// changes the sound.
+// Counters along the sound's path to the host, for performance reports. While armed, this also records levels and the latest
+// events. Nothing here changes the sound.
 #pragma once
 
 #include "common/types.h"
 
 enum AudioTap {
-    AUDIO_TAP_SPU,  // mixed by the sound chip
-    AUDIO_TAP_CD,   // pushed into it by the drive
-    AUDIO_TAP_HOST, // handed to the host's device
+    AUDIO_TAP_SPU,  // sound that the chip has mixed
+    AUDIO_TAP_CD,   // sound that the CD-ROM drive has passed to the chip
+    AUDIO_TAP_HOST, // sound that the host's device has received
     AUDIO_TAP_SPARE,
     AUDIO_TAPS
 };
@@ -27,7 +27,7 @@ enum AudioEventType : u16 {
 
 struct AudioTraceEvent {
     u64 sequence;
-    u64 spu_frames; // mixed by the sound chip so far
+    u64 spu_frames; // frames that the sound chip has mixed so far
     i32 frame;
     u16 type;
     u16 zero;
@@ -36,9 +36,9 @@ struct AudioTraceEvent {
 };
 
 struct AudioTraceStats {
-    u64 samples[AUDIO_TAPS]; // always counted; the next three only while armed
+    u64 samples[AUDIO_TAPS]; // always counted; the next three members only while armed
     u64 nonzero_frames[AUDIO_TAPS];
-    u64 loud_frames[AUDIO_TAPS]; // louder than 256
+    u64 loud_frames[AUDIO_TAPS]; // frames that are louder than 256
     i32 peak[AUDIO_TAPS];
     u64 pump_calls, pump_skips, underruns;
     i32 queue_high_water, queue_low_water;
@@ -57,4 +57,4 @@ i32 audio_trace_tap_rate(int tap);
 u64 audio_trace_tap_total(int tap);
 void audio_trace_get_stats(AudioTraceStats* out);
 u64 audio_trace_events_total();
-u32 audio_trace_events_get(AudioTraceEvent* out, u32 count); // the latest ones, oldest first
+u32 audio_trace_events_get(AudioTraceEvent* out, u32 count); // copies the latest events, oldest first

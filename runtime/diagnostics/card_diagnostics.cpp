@@ -11,7 +11,7 @@ bool g_card_diagnostics;
 static CardReadRecord s_reads[CARD_READ_RECORDS];
 static u32 s_read_count;
 static u64 s_reads_total;
-static u32 s_destination; // of the frame that is being read
+static u32 s_destination; // address to which the guest copies the frame that it is reading
 
 static Ring<CardStoreRecord> s_stores;
 static CardStoreRecord s_wanted;
@@ -28,7 +28,7 @@ void card_diagnostics_arm() {
 void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 data_index, const u8* data) {
     if (!g_card_diagnostics) return;
     u64 seq = s_reads_total++;
-    if (s_read_count == CARD_READ_RECORDS) return; // the first ones are kept
+    if (s_read_count == CARD_READ_RECORDS) return; // only the first reads are kept
     CardReadRecord& record = s_reads[s_read_count++];
     record = {seq,
               psx_cycle_count,

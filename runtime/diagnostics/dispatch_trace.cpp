@@ -23,7 +23,7 @@ enum Wanted : u32 {
     WANTED_START = 1,
     WANTED_ARMED = 2,
     WANTED_ALL = 4,
-    WANTED_CALLS = 8, // fntrace_watch_calls
+    WANTED_CALLS = 8, // set by fntrace_watch_calls
     WANTED_RANGE = 16,
     WANTED_PARITY = 32
 };
@@ -70,7 +70,8 @@ void record_function(const CPUState* cpu, u32 address) {
     if (physical_address(address) < NOWHERE) s_ring.disarm();
 }
 
-// The dispatcher also continues in the middle of functions: only a call instruction before `ra` shows that this was a call.
+// Returns whether the guest has just called the function at `address`. The dispatcher also continues in the middle of
+// functions, so this looks for a call instruction before the return address.
 bool was_called(const CPUState* cpu, u32 address) {
     u32 word = 0;
     const u32 place = cpu->gpr[31] - 8;
@@ -115,7 +116,7 @@ void fntrace_arm(u32 address) {
         if (s_armed[i] == address) return;
     if (s_armed_count == MAX_ARMED) return;
     s_armed[s_armed_count++] = address;
-    dispatch_watch_address(address); // interpreted callers would bypass the dispatcher
+    dispatch_watch_address(address); // otherwise, interpreted callers would bypass the dispatcher
     set_wanted(WANTED_ARMED, true);
 }
 

@@ -1,5 +1,5 @@
-// Records guest calls, jumps and returns that go through the dispatcher: the latest ones for crash reports, and a long trace of
-// armed functions.
+// Records the guest's calls, jumps and returns that go through the dispatcher. The latest ones are always kept, for crash
+// reports. A long trace contains the calls of armed functions.
 #pragma once
 
 #include "common/ring.h"
@@ -14,7 +14,7 @@ enum : u32 { DISPATCH_TAIL_ENTRIES = 128 };
 extern DispatchTailEntry g_disp_tail[DISPATCH_TAIL_ENTRIES];
 extern u64 g_disp_tail_seq;
 
-extern u32 g_fntrace_wanted; // nonzero: something looks at every dispatch
+extern u32 g_fntrace_wanted; // nonzero if something looks at every dispatch
 extern u32 g_fntrace_last_sp;
 void fntrace_record_slow(CPUState* cpu, u32 address);
 
@@ -25,14 +25,14 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
 }
 
 // --- Every call ---
-// `called` runs before each guest function that is called, and may change the registers. All calls then go through the
-// dispatcher, so everything runs slower. Null: off.
+// Makes `called` run before each guest function that is called. `called` may change the registers. All calls then go through
+// the dispatcher, so everything runs slower. Null turns this off.
 void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
 
-void fntrace_watch_start(bool on); // game_start_check sees every dispatch
+void fntrace_watch_start(bool on); // while this is on, game_start_check sees every dispatch
 
 // --- Armed functions ---
-// Record order and widths are what the debug server dumps.
+// The function that the guest entered, and some registers at that moment.
 struct FunctionTraceRecord {
     u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
 };
@@ -46,7 +46,8 @@ void fntrace_arm_from_env(const char* name);
 u32 fntrace_arm_count();
 u32 fntrace_arm_get(u32 index);
 void fntrace_clear();
-// Records every call of a function from `low` to before `high`; the same address twice: off. Everything runs slower meanwhile.
+// Records every call of a function from `low` up to but not including `high`. Everything runs slower meanwhile. Two equal
+// addresses turn this off.
 void fntrace_arm_range(u32 low, u32 high);
 // Reports each dispatch to the parity trace (thread_trace.h).
 void fntrace_watch_dispatches(bool on);

@@ -1,4 +1,5 @@
-// The latest events of devices and interrupts, each with the guest's position at that moment. Recorded while armed.
+// Records the latest events of devices and interrupts, together with the guest's position at that moment. Only records while
+// armed.
 #pragma once
 
 #include "common/ring.h"
@@ -11,9 +12,9 @@ enum PsxEventKind : u16 {
     EVENT_DMA_KICK,        // detail: the channel; aux: words
     EVENT_DMA_DONE,
     EVENT_ENQ = 9, // an event was scheduled; detail: PsxEventSource
-    EVENT_DEQ      // it has occurred
+    EVENT_DEQ      // the event has occurred
 };
-// Why an interrupt has to wait. Recorded when it changes.
+// The reason why an interrupt has to wait. An event is only recorded when the reason changes.
 enum PsxIrqGate : u8 {
     GATE_OPEN,
     GATE_IN_HANDLER, // another interrupt's handler is running
@@ -26,19 +27,19 @@ enum PsxEventSource : u8 {
     EVENT_CD_COMMAND = 17, // aux: its code
     EVENT_CD_READ,         // aux: cycles to the first sector
     EVENT_CD_ANSWER,       // aux: the kind of interrupt
-    EVENT_TIMER = 24,      // to 26; aux: its target, and its count when it fires
+    EVENT_TIMER = 24,      // to 26, one per timer; aux: its target, or its count when it fires
     EVENT_SERIAL_PORT = 28 // the acknowledge; aux: cycles until it comes
 };
 
 struct PsxEventRecord {
     u64 seq, cycle;
-    u32 pc;   // of the latest store that went through the bus
-    u32 func; // that the guest was in, as in GuestPlace
-    u32 ovl;  // the running function, if in an overlay library; else 0
+    u32 pc;   // address of the latest store that went through the bus
+    u32 func; // function that the guest was in, as in GuestPlace
+    u32 ovl;  // the running function if it is in an overlay library; otherwise 0
     u32 istat, imask, aux;
     u32 frame;
     u16 kind;
-    u8 mode; // what the guest runs: 1 translated code, 2 an overlay library, 3 the interpreter
+    u8 mode; // 1: translated code, 2: an overlay library, 3: the interpreter
     u8 detail;
 };
 enum : u32 { EVENT_RECORDS = 65536 };
@@ -52,7 +53,9 @@ inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind
 
 void event_ring_arm();   // does nothing if already armed
 void event_ring_clear(); // numbers start from 0 again
-// Writes the events to a file, as a JSON array; null: event_ring.json. Returns their number; -1: the file can't be written.
+// Writes the events to a file, as a JSON array. If `path` is null, writes event_ring.json. Returns the number of events, or -1
+// if the file can't be written.
 int event_ring_dump_file(const char* path);
-// {"total", "events"} with the latest `count` events, 256 when that is 0 or less. Returns the length.
+// Writes a JSON object with the members "total" and "events". Contains the latest `count` events, or 256 if `count` is 0 or
+// less. Returns the length of the text.
 int event_ring_dump_json(char* buffer, i32 size, i32 count);

@@ -11,7 +11,7 @@ static u64 s_guest_tty_total;
 static char s_guest_tty_line[LINE_MAX_CHARS + 1];
 static u32 s_guest_tty_line_len;
 static FILE* s_redirect;
-static bool s_shows_all = true; // redirected control characters aren't replaced
+static bool s_shows_all = true; // set if control characters are redirected unchanged
 
 static void log_line() {
     s_guest_tty_line[s_guest_tty_line_len] = 0;
@@ -19,7 +19,8 @@ static void log_line() {
     s_guest_tty_line_len = 0;
 }
 
-// Replaces control characters, so that a guest can't control the player's terminal. In UTF-8, 0xC2 begins some more of them.
+// Returns the character to show in the player's terminal. Control characters are replaced, so that a guest can't control the
+// terminal. `before` is the previous character, because 0xC2 begins some more control characters in UTF-8.
 static char shown(unsigned char ch, unsigned char before) {
     const bool controls = ch < 0x20 || ch == 0x7F || (before == 0xC2 && ch >= 0x80 && ch < 0xA0);
     return controls && ch != '\n' && ch != '\t' ? '?' : (char)ch;

@@ -1,4 +1,5 @@
-// The guest's console: what programs print through the kernel, kept for diagnostics and logged line by line.
+// The guest's console, which receives everything that programs print through the kernel. The text is kept for diagnostics, and
+// logged line by line.
 #pragma once
 
 #include "common/types.h"
@@ -6,7 +7,7 @@
 #include <cstdio>
 
 void psx_guest_tty_putchar(unsigned ch);
-// Copies the latest bytes, oldest first, and returns their count; total gets the number ever written.
+// Copies the latest bytes, oldest first, and returns their number. `total` receives the number of bytes that were ever written.
 u64 psx_guest_tty_snapshot(unsigned char* buf, u64 size, u64* total);
 void psx_guest_tty_reset();
 

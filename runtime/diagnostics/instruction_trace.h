@@ -1,5 +1,5 @@
-// The guest's latest instructions. Recording can stop when the guest reaches a certain address: the ring then shows how it got
-// there. While this is armed, everything is interpreted, one instruction at a time.
+// Records the guest's latest instructions. Recording can stop when the guest reaches a certain address, so that the ring shows
+// how the guest got there. While this is armed, everything is interpreted, one instruction at a time.
 #pragma once
 
 #include "common/ring.h"
@@ -9,27 +9,28 @@ struct InstructionRecord {
     u64 cycle;
     u32 pc, instruction;
     u32 frame;
-    u32 gpr[32]; // before it ran
+    u32 gpr[32]; // registers before the instruction ran
 };
 enum : u32 { INSTRUCTION_RECORDS = 65536 };
 extern Ring<InstructionRecord> g_instruction_trace;
 
 bool instruction_trace_arm(bool on);
-void instruction_trace_gate(u32 low, u32 high); // records only this range; physical, `high` is exclusive
+// Only records instructions in this range of physical addresses. `high` is exclusive.
+void instruction_trace_gate(u32 low, u32 high);
 
-// Called before each instruction, except for those in delay slots; also outside the gate's range, and while nothing is
-// recorded. Null: none.
+// A function that is called before each instruction, except for those in delay slots. It is also called outside the gate's
+// range, and while nothing is recorded. Null removes the watcher.
 using InstructionWatcher = void (*)(const CPUState* cpu, u32 pc);
 void instruction_trace_watch(InstructionWatcher watcher);
 
 struct InstructionFreeze {
-    u32 address; // physical; 0: none
+    u32 address; // physical address; 0 if none
     u32 nth, count;
     bool frozen;
-    u32 gpr[32]; // at that moment
-    u32 thread;  // its control block
+    u32 gpr[32]; // registers at the moment when recording stopped
+    u32 thread;  // control block of the running thread
 };
-// Stops recording when the guest reaches the address for the nth time. Address 0: never.
+// Stops recording when the guest reaches the address for the nth time. Address 0 means that recording never stops.
 void instruction_trace_freeze_at(u32 address, u32 nth);
 const InstructionFreeze& instruction_trace_freeze();
 

@@ -11,7 +11,7 @@ namespace {
 
 enum : u64 { FRAMES = 4096 };
 struct Entry {
-    std::atomic<u64> frame; // the frame's number + 1; 0: none
+    std::atomic<u64> frame; // number of the frame plus 1; 0 if the entry is empty
     std::atomic<u64> ns[LATENCY_MARKS];
 };
 Entry s_entries[FRAMES];

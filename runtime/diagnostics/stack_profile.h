@@ -1,4 +1,4 @@
-// How much stack the guest's thread uses in each frame. Measured while g_stack_profile is armed.
+// Measures how much stack the guest's thread uses in each frame, while g_stack_profile is armed.
 #pragma once
 
 #include "common/ring.h"

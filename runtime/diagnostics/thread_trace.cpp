@@ -62,7 +62,7 @@ void thread_trace_arm() {
 Ring<ThreadEvent>& thread_trace() { return s_events; }
 
 static void push_event(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
-    enum : u32 { SAVED_REGISTERS = 8, SAVED_PC = 0x88, SAVED_STATUS = 0x94 }; // in a control block
+    enum : u32 { SAVED_REGISTERS = 8, SAVED_PC = 0x88, SAVED_STATUS = 0x94 }; // offsets in a thread's control block
     const auto saved = [=](u32 at) { return target ? peek(target + at) : 0; };
     const u32 *r = cpu->gpr, current = thread_trace_current();
     ThreadEvent e = {};
@@ -119,7 +119,7 @@ bool parity_trace_arm(bool on) {
 }
 
 void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
-    enum : u32 { SAVED_PC = 0x88 }; // in a control block
+    enum : u32 { SAVED_PC = 0x88 }; // offset in a thread's control block
     const u32 thread = thread_trace_current();
     if (!s_parity.armed() || s_frozen || (s_choice.thread && thread != s_choice.thread)) return;
     ParityEvent event = {

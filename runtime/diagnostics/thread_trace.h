@@ -1,5 +1,5 @@
-// Switches between the guest's threads. For comparisons with another run, the parity trace has each dispatch and switch,
-// together with chosen words of memory.
+// Records switches between the guest's threads. For comparisons with another run, there is also the parity trace. It contains
+// each dispatch and each switch, together with chosen words of memory.
 #pragma once
 
 #include "common/ring.h"
@@ -16,16 +16,17 @@ enum ThreadEventKind : u32 {
     THREAD_IN_HANDLER = 30 // requested in an interrupt handler: the interrupted thread continues
 };
 const char* thread_event_name(u32 kind);
-u32 thread_trace_current(); // control block of the thread that runs; 0 before the kernel has any
+// Returns the control block of the running thread. Returns 0 before the kernel has any threads.
+u32 thread_trace_current();
 
 struct ThreadEvent {
     u64 cycle;
     u32 kind;
     u32 current, target; // control blocks
-    u32 pc;              // where a thread continues, or requests a switch
+    u32 pc;              // address at which a thread continues, or requests a switch
     u32 ra, sp, a0, a1, a2, a3, s0, s1, s2, s3;
     u32 current_state, target_state;
-    u32 saved_pc, saved_status, saved_sp, saved_ra; // of the target
+    u32 saved_pc, saved_status, saved_sp, saved_ra; // saved registers of the target
     u32 status, epc, i_stat, i_mask;
     u32 function, store_pc;
     u32 frame;
@@ -38,28 +39,30 @@ Ring<ThreadEvent>& thread_trace();
 // --- Parity ---
 enum : u32 { PARITY_WORDS = 6, PARITY_EVENTS = 131072 };
 struct ParityChoice {
-    u32 thread;              // its control block; 0: every thread
-    u32 trigger;             // the dispatch that ends the recording; 0: none
-    u32 words[PARITY_WORDS]; // 0: none
+    u32 thread;              // control block of the thread to record; 0 for every thread
+    u32 trigger;             // address of the dispatch that ends the recording; 0 if none
+    u32 words[PARITY_WORDS]; // addresses of the words to record; 0 if unused
 };
 struct ParityEvent {
     u64 cycle;
     u32 frame, kind;
-    u32 thread; // the running one
+    u32 thread; // control block of the running thread
     u32 pc, ra, sp;
     u32 saved_pc, state; // of the chosen thread
     u32 values[PARITY_WORDS];
 };
 void parity_trace_choose(const ParityChoice& choice);
 const ParityChoice& parity_trace_choice();
-bool parity_trace_arm(bool on); // on: stores into the chosen words are traced too (access_trace.h)
-void parity_trace_reset();      // starts again, even after the trigger
+// Starts or stops recording. Starting also makes access_trace.h record stores into the chosen words.
+bool parity_trace_arm(bool on);
+void parity_trace_reset(); // starts recording again, even after the trigger
 bool parity_trace_is_armed();
-bool parity_trace_is_frozen(); // the trigger was reached
+bool parity_trace_is_frozen(); // the guest has reached the trigger
 Ring<ParityEvent>& parity_trace();
 
-// PSX_PARITY_TRACE=1 records from power-on, with the choice in PSX_PARITY_TCB, _TRIGGER and _WATCH. Both this and
-// PSX_DEVTRACE=1 also arm the ring of device events (event_ring.h).
+// Reads the settings from the environment. PSX_PARITY_TRACE=1 records from power-on, and PSX_PARITY_TCB, PSX_PARITY_TRIGGER and
+// PSX_PARITY_WATCH choose what to record. PSX_PARITY_TRACE=1 and PSX_DEVTRACE=1 also arm the ring of device events
+// (event_ring.h).
 void parity_trace_init();
 
 // --- For code that reports events ---

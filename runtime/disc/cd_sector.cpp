@@ -7,15 +7,15 @@ const u8 CD_SYNC[12] = {0, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 0};
 
 namespace {
 
-constexpr size_t CODED = 12; // parity covers the sector from its header on
+constexpr size_t CODED = 12; // offset of the header, where the area for the parity begins
 constexpr size_t P_PARITY = 2076, P_COLUMNS = 86, P_ROWS = 24;
 constexpr size_t Q_PARITY = 2248, Q_COLUMNS = 52, Q_ROWS = 43;
-constexpr size_t Q_AREA = 2236; // what Q covers: the data and the P parity
+constexpr size_t Q_AREA = 2236; // size of the area that Q covers: the data and the P parity
 
-// Times 2 in GF(256) modulo 0x11D.
+// Multiplies by 2 in GF(256) modulo 0x11D.
 constexpr u8 twice(u8 x) { return static_cast<u8>(x << 1 ^ (x & 0x80 ? 0x1D : 0)); }
 
-// Undoes x -> x ^ twice(x): division by 3.
+// Makes a table for division by 3, which undoes x -> x ^ twice(x).
 constexpr std::array<u8, 256> make_third() {
     std::array<u8, 256> table{};
     for (int x = 0; x < 256; x++) table[x ^ twice(static_cast<u8>(x))] = static_cast<u8>(x);
@@ -34,7 +34,8 @@ constexpr std::array<u32, 256> make_edc_table() {
 }
 constexpr std::array<u32, 256> s_edc = make_edc_table();
 
-// One parity pair for every column of bytes. Whole rows at a time, so that the compiler can use vectors.
+// Writes one pair of parity bytes for every column of bytes. This processes whole rows at a time, so that the compiler can use
+// vectors.
 template <size_t ROWS, size_t COLUMNS> void write_parity(const u8* data, u8* parity) {
     u8 a[COLUMNS] = {}, b[COLUMNS] = {};
     for (size_t row = 0; row < ROWS; row++) {
@@ -73,12 +74,12 @@ u32 cd_edc(const u8* data, size_t length) {
 void cd_write_parity(u8* sector) {
     u8 coded[Q_AREA];
     std::memcpy(coded, sector + CODED, P_ROWS * P_COLUMNS);
-    // Mode 2 counts its header as zeros, so that a sector can move without new parity.
+    // In mode 2, the header counts as zeros, so that a sector can move without new parity.
     if (sector[15] == 2) std::memset(coded, 0, 4);
     write_parity<P_ROWS, P_COLUMNS>(coded, sector + P_PARITY);
     std::memcpy(coded + P_ROWS * P_COLUMNS, sector + P_PARITY, 2 * P_COLUMNS);
 
-    // Q parity runs diagonally over pairs of bytes. Once these are rearranged into columns, it is computed like P parity.
+    // Q parity runs diagonally over pairs of bytes. Once the pairs are rearranged into columns, Q is computed like P.
     u8 straight[Q_ROWS * Q_COLUMNS];
     for (size_t pair = 0; pair < Q_COLUMNS / 2; pair++) {
         size_t at = 2 * 43 * pair;

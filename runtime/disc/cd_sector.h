@@ -1,4 +1,5 @@
-// The parts of a raw data sector that follow from its place and content: sync, header, checksum, parity.
+// Computes the parts of a raw data sector that follow from its position and its content: sync pattern, header, checksum and
+// parity.
 #pragma once
 
 #include "common/types.h"
@@ -6,11 +7,12 @@
 
 extern const u8 CD_SYNC[12];
 
-// Sync, disc time (150 sectors ahead of the LBA, in BCD) and mode.
+// Writes the sync pattern, the disc time in BCD, and the mode. The disc time is 150 sectors ahead of the LBA.
 void cd_write_header(u8* sector, u32 lba, u8 mode);
 
-// The EDC, a 32-bit CRC with its own polynomial.
+// Returns the EDC, which is a 32-bit CRC with its own polynomial.
 u32 cd_edc(const u8* data, size_t length);
 
-// The P and Q parity of mode 1 and mode 2 form 1, bytes 2076 to 2351. Everything before has to be in place.
+// Writes the P and Q parity of a sector in mode 1 or in mode 2 form 1, to bytes 2076 to 2351. All bytes before them have to be
+// in place.
 void cd_write_parity(u8* sector);

@@ -1,5 +1,5 @@
-// Compressed disc images (CHD), through five functions. With the build option LIBCHDR that library provides them; otherwise
-// this module's own reader does, which supports version 5 with all its CD codecs, but no parent images.
+// Reads compressed disc images (CHD) with five functions. If the build option LIBCHDR is on, that library provides them.
+// Otherwise, this module's own reader does. It supports version 5 with all its CD codecs, but no parent images.
 #pragma once
 
 #if defined(PSX_HAVE_LIBCHDR)
@@ -38,13 +38,13 @@ struct chd_header {
 
 struct chd_file;
 
-// Everything in the file that later calls rely on is checked here.
+// Opens an image. Checks everything in the file that later calls rely on.
 chd_error chd_open(const char* path, int mode, chd_file* parent, chd_file** chd);
 const chd_header* chd_get_header(chd_file* chd);
-// The `index`th entry with this tag. Copies at most `capacity` bytes; the last three may be null.
+// Finds the `index`th entry with this tag, and copies at most `capacity` bytes of it. The last three arguments may be null.
 chd_error chd_get_metadata(chd_file* chd, u32 tag, u32 index, void* output, u32 capacity, u32* length, u32* found_tag,
                            u8* flags);
-// Unpacks one hunk: `hunkbytes` bytes.
+// Unpacks one hunk, which has `hunkbytes` bytes.
 chd_error chd_read(chd_file* chd, u32 hunk, void* buffer);
 void chd_close(chd_file* chd);
 

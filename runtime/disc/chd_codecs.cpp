@@ -13,7 +13,8 @@
 
 namespace {
 
-// One compressed stream that has to fill its output exactly. The library's state is kept from hunk to hunk.
+// Unpacks compressed streams, which have to fill their output exactly. The state of the compression library is kept from hunk
+// to hunk.
 class Unpacker {
 public:
     virtual ~Unpacker() = default;
@@ -73,7 +74,7 @@ private:
     ZSTD_DCtx* context_ = ZSTD_createDCtx();
 };
 
-// FLAC frames without a stream around them. libFLAC insists on a header, so it gets one when it starts.
+// Unpacks FLAC frames that have no stream header. libFLAC insists on a header, so it gets one at the start.
 class Flac {
 public:
     Flac() {
@@ -90,7 +91,8 @@ public:
     Flac(const Flac&) = delete;
     Flac& operator=(const Flac&) = delete;
 
-    // Stereo samples of 16 bits each. Returns the bytes that the frames took; 0 when they don't fill `out`.
+    // Unpacks stereo samples of 16 bits each. Returns the number of bytes that the frames took, or 0 if the frames don't fill
+    // `out`.
     size_t unpack(const u8* packed, size_t packed_size, u8* out, size_t size, bool big_endian) {
         if (!ready_ || !FLAC__stream_decoder_flush(decoder_)) return 0;
         input_ = packed;
@@ -110,7 +112,7 @@ public:
     }
 
 private:
-    // Any block size, 44100 Hz, 2 channels, 16 bits.
+    // A stream header for any block size, 44100 Hz, 2 channels, and 16 bits.
     static constexpr u8 HEADER[42] = {'f',  'L', 'a', 'C', 0x80, 0, 0, 0x22, 0,    0x10, 0xFF,
                                       0xFF, 0,   0,   0,   0,    0, 0, 0x0A, 0xC4, 0x42, 0xF0};
 
@@ -164,7 +166,7 @@ private:
     int high_ = 0; // which byte of a sample is the high one
 };
 
-// The whole hunk as one stream.
+// Unpacks hunks that are compressed as one stream.
 template <class Stream> class PlainDecoder : public ChdDecoder {
 public:
     bool decode(const u8* packed, size_t packed_size, u8* hunk, size_t hunk_size) override {
@@ -186,7 +188,7 @@ private:
     Flac flac_;
 };
 
-// CD codecs keep the sectors in one stream and their subcode in another.
+// Unpacks hunks of CD codecs, which keep the sectors in one stream and their subcode in another.
 class CdDecoder : public ChdDecoder {
 public:
     explicit CdDecoder(size_t hunk_size) : split_(hunk_size) {}

@@ -9,9 +9,9 @@
 class ChdDecoder {
 public:
     virtual ~ChdDecoder() = default;
-    // Fills the whole hunk; false when the packed bytes don't give exactly that.
+    // Unpacks a hunk. Returns false if the packed bytes don't fill the hunk exactly.
     virtual bool decode(const u8* packed, size_t packed_size, u8* hunk, size_t hunk_size) = 0;
 };
 
-// Null for an unknown codec.
+// Returns null if the codec is unknown.
 std::unique_ptr<ChdDecoder> chd_make_decoder(u32 codec, u32 hunk_size);

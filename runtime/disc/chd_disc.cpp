@@ -13,13 +13,13 @@ namespace PS1 {
 namespace {
 
 constexpr u32 MAX_TRACKS = 99;
-constexpr u32 TRACK_ALIGNMENT = 4; // stored tracks begin at multiples of 4 frames
+constexpr u32 TRACK_ALIGNMENT = 4; // tracks are stored at multiples of 4 frames
 
-// How each type of track keeps its sectors. What is stored always begins at byte 0 of the frame.
+// How each type of track stores its sectors. The stored bytes always begin at byte 0 of the frame.
 struct ModeLayout {
     const char* name;
-    u32 stored; // bytes
-    u32 user;   // where the user data begins within them
+    u32 stored; // number of stored bytes
+    u32 user;   // offset of the user data within them
 };
 constexpr ModeLayout LAYOUTS[] = {
     {"MODE1", 2048, 0},       {"MODE1_RAW", 2352, 16},     {"MODE2", 2336, 8},      {"MODE2_FORM1", 2048, 0},
@@ -28,8 +28,8 @@ constexpr ModeLayout LAYOUTS[] = {
 
 const ModeLayout& layout(CHDTrackMode mode) { return LAYOUTS[static_cast<int>(mode)]; }
 
-// Where the user data begins in a frame. Many sheets call the console's discs mode 1, and so do images made from them. The
-// sector's own header has the right mode.
+// Returns the offset of the user data in a frame. Many cue sheets call the console's discs mode 1, and so do images that were
+// made from such sheets. The sector's own header has the right mode.
 u32 user_offset(CHDTrackMode mode, const u8* frame) {
     const bool misnamed = mode == CHDTrackMode::MODE1_RAW && frame[15] == 2;
     return layout(misnamed ? CHDTrackMode::MODE2_RAW : mode).user;
@@ -41,7 +41,7 @@ struct TrackEntry {
     bool pregap_stored = false;
 };
 
-// The value after "NAME:" in a list of fields separated by blanks.
+// Returns the value after "NAME:" in a list of fields that are separated by blanks.
 std::optional<std::string_view> field(std::string_view text, std::string_view name) {
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find(' ', at), text.size());
@@ -96,14 +96,14 @@ Found read_track(chd_file* file, u32 index, TrackEntry& track) {
     return track.number == index + 1 ? Found::TRACK : Found::DAMAGE;
 }
 
-// Samples are stored big-endian; a raw dump has them little-endian.
+// Swaps the bytes of the samples, which are big-endian in the image, and little-endian in a raw dump.
 void swap_samples(u8* bytes, u32 size) {
     for (u32 i = 0; i < size; i += 2) std::swap(bytes[i], bytes[i + 1]);
 }
 
 // The frame that holds a sector, and the span it belongs to. A gap has no frame.
 struct Frame {
-    const CHDSpan* span = nullptr; // null: outside the disc, or unreadable
+    const CHDSpan* span = nullptr; // null if the sector is outside the disc, or unreadable
     const u8* data = nullptr;
 };
 
@@ -126,7 +126,7 @@ Frame find_frame(CHDState& chd, u32 lba) {
     return {span, &chd.hunk[frame % chd.frames_per_hunk * CHD_FRAME_SIZE]};
 }
 
-constexpr u32 SMALLEST_RAW = 2336; // without the header, which can be generated
+constexpr u32 SMALLEST_RAW = 2336; // size without the header, which can be generated
 
 } // namespace
 

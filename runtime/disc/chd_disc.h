@@ -1,4 +1,4 @@
-// A compressed disc image as a disc: its tracks laid out over LBAs, its sectors in the order of a raw dump.
+// Presents a compressed disc image as a disc: its tracks are laid out over LBAs, and its sectors have the layout of a raw dump.
 #pragma once
 
 #include "runtime/disc/chd.h"
@@ -6,23 +6,23 @@
 
 namespace PS1 {
 
-// The order of the format's own type codes.
+// The types have the same order as the codes in the file format.
 enum class CHDTrackMode { MODE1, MODE1_RAW, MODE2, MODE2_FORM1, MODE2_FORM2, MODE2_FORM_MIX, MODE2_RAW, AUDIO };
 
 struct CHDSpan {
     u32 start_lba;
     u32 count;
-    u64 chd_frame; // where the first of them is stored
+    u64 chd_frame; // where the first of these sectors is stored
     CHDTrackMode mode;
-    bool has_data; // false: a gap that isn't stored, reads as zeros
+    bool has_data; // false for a gap that isn't stored, and reads as zeros
 };
 
 struct CHDState {
     chd_file* file = nullptr;
     i64 file_size = 0;
     u32 frames_per_hunk = 0;
-    i64 cached_hunk = -1; // the one in `hunk`
-    u32 total_frames = 0; // the disc's length in LBAs
+    i64 cached_hunk = -1; // number of the hunk in `hunk`; -1 if none
+    u32 total_frames = 0; // length of the disc in sectors
     std::vector<u8> hunk;
     std::vector<CHDSpan> spans;
 
@@ -32,13 +32,13 @@ struct CHDState {
     ~CHDState();
 };
 
-// Null when the image or its track table is unusable.
+// Returns null if the image or its track table is unusable.
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks);
 
 bool chd_has_raw(const CHDState& chd, u32 lba); // false also for tracks that keep only their user data
-// 2352 bytes; false if the image doesn't have them.
+// Reads a raw sector of 2352 bytes. Returns false if the image doesn't contain it.
 bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer);
-// The 2048 user bytes.
+// Reads the 2048 bytes of user data in a sector.
 bool read_chd_user(CHDState& chd, u32 lba, u8* buffer);
 
 } // namespace PS1

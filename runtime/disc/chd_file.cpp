@@ -15,12 +15,12 @@
 
 namespace {
 
-constexpr size_t MAX_METADATA_ENTRIES = 4096; // a damaged chain can run in circles
+constexpr size_t MAX_METADATA_ENTRIES = 4096; // limit, because a damaged chain of entries can run in circles
 
 struct Metadata {
     u32 tag;
     u32 length;
-    u64 offset; // of the payload
+    u64 offset; // position of the payload in the file
     u8 flags;
 };
 
@@ -68,7 +68,7 @@ chd_error read_metadata(chd_file& f, u64 offset) {
     return CHDERR_NONE;
 }
 
-// One file position for each hunk, in units of the hunk size.
+// Reads the map of an uncompressed image, which contains the file position of each hunk, in units of the hunk size.
 chd_error read_plain_map(chd_file& f, u64 offset) {
     const u32 count = f.header.totalhunks, hunk_size = f.header.hunkbytes;
     if (!f.contains(offset, u64(count) * 4)) return CHDERR_INVALID_FILE;

@@ -6,7 +6,7 @@ namespace {
 
 using Tables = std::array<std::array<u16, 256>, 8>;
 
-// Tables for eight bytes at a time. Row k is for a byte that is followed by k more.
+// Makes tables for processing eight bytes at a time. Row k is for a byte that is followed by k more bytes.
 constexpr Tables make_tables() {
     Tables t{};
     for (u32 i = 0; i < 256; i++) {

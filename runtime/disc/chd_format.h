@@ -1,4 +1,4 @@
-// Shared by the reader and the writer of compressed disc images (CHD version 5). Numbers are big-endian.
+// The format of compressed disc images (CHD version 5), as shared by the reader and the writer. Numbers are big-endian.
 #pragma once
 
 #include "common/types.h"
@@ -9,15 +9,15 @@ constexpr u32 chd_tag(const char (&text)[5]) {
 
 constexpr u32 CHD_HEADER_SIZE = 124;
 constexpr u32 CHD_MAP_HEADER_SIZE = 16;
-constexpr u32 CHD_MAP_RECORD_SIZE = 12; // one hunk of the expanded map, over which its checksum runs
+constexpr u32 CHD_MAP_RECORD_SIZE = 12; // one hunk in the expanded map, which the map's checksum covers
 constexpr u32 CHD_FRAME_SIZE = 2448;    // a sector, then its subcode
 constexpr u32 CHD_SUBCODE_SIZE = 96;
 constexpr u32 CHD_MAX_HUNK_SIZE = 512 * 1024;
 constexpr u64 CHD_MAX_LOGICAL_SIZE = u64(2) << 30;
 
-// How a hunk is stored. In a packed map, 7 to 13 are short forms of these.
+// How a hunk is stored. The types 7 to 13 only occur in packed maps, as short forms of the others.
 enum ChdHunkType : u8 {
-    CHD_PACKED_0 = 0, // to 3: with the codec of that slot
+    CHD_PACKED_0 = 0, // 0 to 3: packed with the codec of that slot
     CHD_PLAIN = 4,
     CHD_SAME_AS = 5,
     CHD_PARENT = 6,
@@ -31,7 +31,7 @@ enum ChdHunkType : u8 {
     CHD_ZERO = 255, // only in uncompressed images
 };
 
-// CRC-16/CCITT over hunks and maps.
+// Returns the CRC-16/CCITT that protects hunks and maps.
 u16 chd_crc16(const u8* data, size_t length, u16 crc = 0xFFFF);
 
 inline u64 chd_get(const u8* p, int bytes) {

@@ -6,10 +6,10 @@ namespace {
 
 constexpr int SYMBOLS = 16, LONGEST_CODE = 8;
 
-// Bits from the highest of each byte down. Reading past the end gives zeros and is remembered.
+// Reads single bits, beginning with the highest bit of each byte. Reading past the end returns zeros and sets `overrun`.
 struct BitReader {
     std::span<const u8> bytes;
-    u64 at = 0; // in bits
+    u64 at = 0; // position in bits
     bool overrun = false;
 
     u32 bit() {
@@ -28,10 +28,11 @@ struct BitReader {
     }
 };
 
-// The code tree as a table: the next 8 bits give the symbol and the length of its code.
+// The tree of codes, as a table. The next 8 bits are the index of an entry, which contains the symbol and the length of its
+// code.
 struct CodeTree {
     struct Entry {
-        u8 symbol, length; // length 0: no code begins like this
+        u8 symbol, length; // a length of 0 means that no code begins like this
     };
     Entry table[1 << LONGEST_CODE] = {};
 
@@ -47,8 +48,8 @@ struct CodeTree {
         return !in.overrun && assign_codes(lengths);
     }
 
-    // Assigns canonical codes, the longest first: half of the next free code is the first code of the next shorter length.
-    // Returns false if the codes don't fill the whole tree.
+    // Assigns canonical codes, beginning with the longest. Half of the next free code is the first code of the next shorter
+    // length. Returns false if the codes don't fill the whole tree.
     bool assign_codes(const u8* lengths) {
         u32 code = 0;
         int used = 0;
@@ -69,11 +70,12 @@ struct CodeTree {
         return code == 2 || (code == 1 && used == 1);
     }
 
-    // A symbol, or SYMBOLS when the bits don't begin a code.
+    // Returns the next symbol, or SYMBOLS if the bits don't begin a code.
     u32 next(BitReader& in) const {
         const u64 at = in.at;
         const bool overrun = in.overrun;
-        const Entry entry = table[in.read(LONGEST_CODE)]; // may read past the end: the last codes are often shorter than that
+        // This may read past the end, because the last codes are often shorter.
+        const Entry entry = table[in.read(LONGEST_CODE)];
         in.at = at + entry.length;
         in.overrun = overrun || in.at > u64(in.bytes.size()) * 8;
         return entry.length && !in.overrun ? entry.symbol : SYMBOLS;
@@ -137,12 +139,12 @@ std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape&
         } else if (hunk.type == CHD_SAME_AS || hunk.type == CHD_SAME_AS_LAST || hunk.type == CHD_SAME_AS_NEXT) {
             if (hunk.type == CHD_SAME_AS) same_as = in.read(hunk_bits);
             if (hunk.type == CHD_SAME_AS_NEXT) same_as++;
-            if (same_as >= i) return {}; // only backwards: no circles
+            if (same_as >= i) return {}; // only earlier hunks are allowed, so there are no circles
             record[0] = CHD_SAME_AS;
             chd_put(record + 4, 6, same_as);
             hunk = hunks[same_as];
         } else {
-            return {}; // in a parent image
+            return {}; // the hunk is in a parent image
         }
         crc = chd_crc16(record, sizeof record, crc);
     }

@@ -8,19 +8,19 @@
 #include <vector>
 
 struct ChdHunk {
-    u64 offset; // in the file
+    u64 offset; // position in the file
     u32 length;
     u16 crc;
-    u8 type; // a codec slot, plain or zero: references are resolved
+    u8 type; // a codec slot, CHD_PLAIN or CHD_ZERO; references are resolved
 };
 
 struct ChdMapShape {
     u32 hunk_size;
     u32 hunk_count;
     u64 file_size;
-    u8 known_slots; // bit s: codec slot s can be unpacked
+    u8 known_slots; // bit s is set if codec slot s can be unpacked
 };
 
-// `packed` is the map's header and its bit stream. Returns the checksum that the header should contain, or nothing if
-// anything else in the map is invalid.
+// Unpacks a compressed map. `packed` is the map's header, followed by its bit stream. Returns the checksum that the header
+// should contain, or nothing if anything else in the map is invalid.
 std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks);

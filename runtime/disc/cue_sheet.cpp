@@ -12,8 +12,8 @@ namespace fs = std::filesystem;
 namespace PSXTovelV4 {
 namespace {
 
-constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a sheet takes a few KB
-constexpr size_t MAX_FILES = 99;            // each is looked for; a sheet that has more can't be mounted
+constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks, so a sheet takes a few KB
+constexpr size_t MAX_FILES = 99;            // limits the search for files; a sheet with more can't be mounted
 constexpr const char* BLANKS = " \t\v\f";
 
 // Removes the first word from the text and returns it.
@@ -29,7 +29,7 @@ std::string next_word(std::string& text) {
     return word;
 }
 
-// The number that a word begins with; -1 if it is out of range.
+// Returns the number at the beginning of a word, or nothing if there is none. Returns -1 if the number is out of range.
 std::optional<i32> number(const std::string& word) {
     i32 value = 0;
     const auto result = std::from_chars(word.data(), word.data() + word.size(), value);
@@ -38,7 +38,7 @@ std::optional<i32> number(const std::string& word) {
     return value;
 }
 
-// "mm:ss:ff" in frames; -1 if it can't be on a disc, nothing if it isn't a position at all.
+// Converts "mm:ss:ff" to frames. Returns nothing if the word isn't a position, and -1 if the position can't be on a disc.
 std::optional<i32> position(const std::string& word) {
     const size_t first = word.find(':');
     const size_t second = word.find(':', first + 1);
@@ -62,7 +62,7 @@ i32 sector_size(const std::string& mode) {
     return size == 2048 || size == 2336 || size == 2352 ? size : 0;
 }
 
-// Finds the file, ignoring upper and lower case; empty: there is none.
+// Finds a file, ignoring upper and lower case. Returns an empty path if there is none.
 fs::path find_in_any_case(const fs::path& wanted) {
     std::error_code error;
     if (fs::exists(wanted, error)) return wanted;
@@ -71,8 +71,8 @@ fs::path find_in_any_case(const fs::path& wanted) {
     });
 }
 
-// People rename a game's files, but not the names inside the sheet. The files' names then begin like the sheet's own name, and
-// end as before.
+// Finds files that were renamed. People often rename a game's files, but not the names inside the sheet. The new names then
+// begin like the sheet's own name, and end as before.
 void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     if (files.empty()) return;
     const std::string title = cue.stem().string(), first = files[0].path.stem().string();
@@ -85,7 +85,8 @@ void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     for (CueFileRef& file : files) {
         if (file.exists) continue;
         const std::string name = file.path.filename().string();
-        const size_t replaced = &file == &files[0] ? first.size() : old_title; // the first may have exactly the sheet's name
+        // The first file may have exactly the sheet's name.
+        const size_t replaced = &file == &files[0] ? first.size() : old_title;
         const fs::path renamed = find_in_folder(cue.parent_path(), [&](const fs::path& entry) {
             const std::string found = entry.filename().string();
             const size_t end = found.size() - std::min(found.size(), title.size());
@@ -99,13 +100,13 @@ void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
 struct Parser {
     fs::path folder;
     CueSheet sheet;
-    CueTrack track{}; // the track whose INDEX 01 hasn't been read yet; number 0: none
+    CueTrack track{}; // a track whose INDEX 01 hasn't been read yet; its number is 0 if there is none
     i32 completed = 0;
 
     void line(const std::string& text) {
         std::string rest = text;
         std::string keyword = uppered(next_word(rest));
-        // A name's quote may follow its keyword without a blank.
+        // There may be no blank between the keyword and the quoted name.
         if (keyword.starts_with("FILE\"")) {
             rest = text.substr(text.find('"'));
             keyword = "FILE";

@@ -1,4 +1,4 @@
-// Cue sheets: the text that says which files, tracks and index points make up a disc.
+// Reads cue sheets. A cue sheet is a text file that says which files, tracks and index points make up a disc.
 #pragma once
 
 #include "common/types.h"
@@ -11,10 +11,10 @@
 namespace PSXTovelV4 {
 
 struct CueFileRef {
-    std::string name; // as written
+    std::string name; // as written in the sheet
     std::filesystem::path path;
-    bool binary; // raw sectors, not WAVE or MP3
-    bool exists; // and isn't empty
+    bool binary; // the file has raw sectors, and isn't WAVE or MP3
+    bool exists; // the file exists and isn't empty
 };
 
 // Positions and lengths are in frames (75 a second). A negative one marks a damaged line.
@@ -22,12 +22,12 @@ struct CueTrack {
     i32 number;
     bool audio;
     size_t file_index;
-    i32 index1; // from the start of the file
+    i32 index1; // position in the file
     i32 index0; // start of the pregap within the file; 0 when there is none
     bool has_index0;
-    i32 pregap; // silence before index 1 that no file holds
+    i32 pregap; // silence before index 1 that is in no file
     i32 postgap;
-    i32 sector_size; // 2048, 2336, 2352; 0 when the sheet doesn't say
+    i32 sector_size; // 2048, 2336 or 2352; 0 if the sheet doesn't say
 };
 
 struct CueSheet {
@@ -35,22 +35,24 @@ struct CueSheet {
     std::vector<CueFileRef> files;
     std::vector<CueTrack> tracks;
 
-    bool usable() const; // every file is there and holds sectors
+    bool usable() const; // true if every file exists and contains sectors
     bool has_non_binary_file() const;
-    size_t data_file_index() const; // the file with the first data track
+    size_t data_file_index() const; // index of the file with the first data track
 };
 
-// Never fails: lines that make no sense are skipped, and an unreadable file gives a sheet that isn't opened.
+// Reads a cue sheet. This never fails: lines that make no sense are skipped, and if the file is unreadable, `opened` is false.
 CueSheet parse_cue_sheet(const std::filesystem::path& cue);
 
-// Resolves a file name in a sheet that is in `folder`. Either slash separates folders; upper and lower case are equal.
+// Returns the path of a file that is named in a sheet in `folder`. Folders may be separated by either kind of slash, and upper
+// and lower case are treated alike.
 std::filesystem::path resolve_cue_relative_file(const std::filesystem::path& folder, const std::string& name);
 
-// The first entry of the folder that `wanted` accepts, in the file system's own order; empty: none.
+// Returns the first entry of the folder for which `wanted` returns true, in the file system's own order. Returns an empty path
+// if there is none.
 std::filesystem::path find_in_folder(const std::filesystem::path& folder,
                                      const std::function<bool(const std::filesystem::path&)>& wanted);
 
-// `extension` with its dot: ".cue".
+// Returns whether the path has this extension, ignoring upper and lower case. `extension` includes the dot, as in ".cue".
 bool path_has_extension_ci(const std::filesystem::path& path, const char* extension);
 
 } // namespace PSXTovelV4

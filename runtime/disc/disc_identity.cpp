@@ -29,14 +29,15 @@ using Sector = std::array<u8, USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
 constexpr u64 SCAN_SIZE = 16 << 20;              // the boot file's name is near the disc's beginning
-constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
+constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE; // whole sectors, because some images are read by sectors
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 std::string_view as_text(std::span<const u8> bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
-// "ABCD-12345" from a boot file's name such as "ABCD_123.45"; empty when the name has another form.
+// Returns the serial "ABCD-12345" if the boot file's name is "ABCD_123.45" or similar. Returns an empty string if the name has
+// another form.
 std::string serial_from_name(std::string_view name) {
     std::string kept;
     for (const char c : name)
@@ -102,7 +103,7 @@ void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& 
     if (identity.has_expected_serial) identity.serial_match = contains_serial(bytes, identity, expected_serial);
 }
 
-// Whether SYSTEM.CNF has already provided everything that a scan would look for.
+// Returns whether SYSTEM.CNF has already provided everything that a scan would look for.
 bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
     const bool match = identity.serial == uppered(expected_serial);
     if (identity.serial.empty() || (identity.has_expected_serial && !match)) return false;
@@ -112,16 +113,17 @@ bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
 
 struct Crc {
     u32 expected;
-    std::string sha1; // empty: any
+    std::string sha1; // empty if any is accepted
     bool compute;
     std::stop_token stop;
     u64 data_end = ~0ull; // where the data track ends, if music follows in the same image
 };
 
-// The parts of an image to examine, and the messages for when they can't be read.
+// The parts of an image to examine, and the messages to show if they can't be read.
 struct ImageBytes {
     using Read = std::function<bool(u64 at, std::span<u8> out)>;
-    u64 scan_size, size; // of the data that may name the serial, and of all that the checksum covers
+    // Size of the data that may contain the serial, and size of the data that the checksum covers.
+    u64 scan_size, size;
     Read scan, read;
     const char *no_header, *no_scan, *no_checksum;
 };
@@ -148,7 +150,8 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
     Sha1 sha1;
     bool crc_match = false, sha1_match = crc.sha1.empty();
     u64 at = 0;
-    for (const u64 end : {std::min(crc.data_end, image.size), image.size}) { // titles may name the checksum of either
+    // A title may contain the checksum of the data track, or that of the whole image.
+    for (const u64 end : {std::min(crc.data_end, image.size), image.size}) {
         for (; at < end; at += buffer.size()) {
             if (crc.stop.stop_requested()) return;
             buffer.resize(std::min(end - at, READ_SIZE));
@@ -177,7 +180,8 @@ std::string advice_for_chd(const fs::path& path) {
     return "";
 }
 
-// The map of a compressed image comes after all the data that it points to, so it shows how long the file should be.
+// Describes how much of a compressed image is missing. Its map comes after all the data that it points to, so the position of
+// the map shows how long the file should be.
 std::string describe_cut_chd(const fs::path& path) {
     constexpr u64 MAP_OFFSET = 40;
     u8 header[CHD_HEADER_SIZE];
@@ -218,10 +222,10 @@ std::string describe_other_file(const fs::path& path, std::span<const u8> start)
     return "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
 }
 
-// Looks at the file itself, so that a disc is recognized even when its cue sheet is unusable.
+// Identifies the disc by the file itself, so that the disc is recognized even if its cue sheet is unusable.
 void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution, const std::string& expected_serial, Crc crc) {
     std::error_code error;
-    const u64 size = fs::file_size(resolution.data_path, error); // an error for anything but a plain file
+    const u64 size = fs::file_size(resolution.data_path, error); // fails for anything but a plain file
     std::ifstream file;
     if (!error) file.open(resolution.data_path, std::ios::binary);
     if (error || !file) {
@@ -251,7 +255,7 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
 }
 
 std::vector<PS1::ISOFileEntry> all_files(PS1::ISOReader& disc) {
-    enum : size_t { MOST = 4096 }; // folders of a damaged disc may contain each other
+    enum : size_t { MOST = 4096 }; // limit, because folders of a damaged disc may contain each other
     std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
     for (size_t i = 0; i < files.size() && i < MOST; i++) {
         if (!files[i].directory || files.size() >= MOST) continue;
@@ -276,9 +280,10 @@ bool lacks_streams(PS1::ISOReader& disc) {
            std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::stream);
 }
 
-// Only a cue sheet tells where the music begins, in this file or in others.
+// Returns whether the disc seems to have audio tracks that aren't in its table of contents. Only a cue sheet tells where the
+// music begins, in this file or in others.
 bool lacks_tracks(PS1::ISOReader& disc, const DiscPathResolution& resolution) {
-    constexpr u32 SHORTEST_TRACK = 4 * 75; // the gap after the data, or padding of the file, has fewer sectors
+    constexpr u32 SHORTEST_TRACK = 4 * 75; // the gap after the data, or padding of the file, is shorter
     if (!disc.IsOpen() || disc.TrackCount() > 1) return false;
     if (std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::cd_audio)) return true;
     if (!disc.HasRawSector(DESCRIPTOR_LBA)) return false;
@@ -302,7 +307,7 @@ std::string scan_boot_serial(std::span<const u8> bytes) {
         if (name_begin == text.npos) continue;
         std::string_view name = text.substr(name_begin, longest_name);
         name = name.substr(0, name.find_first_of(ends));
-        name = name.substr(name.find_last_of(slashes) + 1); // npos + 1 is 0: no folder
+        name = name.substr(name.find_last_of(slashes) + 1); // if there is no folder, npos + 1 is 0
         std::string serial = serial_from_name(name);
         if (!serial.empty()) return serial;
     }
@@ -379,7 +384,7 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     }
     if (netplay) {
         NetplayDiscExpect expect = *netplay;
-        if (chd) expect.require_full_cue = false; // it holds all tracks, as a full cue sheet does
+        if (chd) expect.require_full_cue = false; // a CHD image contains all tracks, as a full cue sheet does
         apply_netplay_disc_expect(identity, expect);
     }
     return identity;

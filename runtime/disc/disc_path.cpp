@@ -42,8 +42,8 @@ bool names(const CueSheet& sheet, const fs::path& track) {
                        [&](const CueFileRef& f) { return same_file_path(f.path, track); });
 }
 
-// Whether the sheet may refer to the track. This is a quick check, because resolving the files of every sheet in a collection
-// would take long. A sheet that was renamed together with its files shares their name.
+// Returns whether the sheet may refer to the track. This is a quick check, because resolving the files of every sheet in a
+// large collection would take long. If a sheet was renamed together with its files, it shares their name.
 bool may_name(const fs::path& cue, const fs::path& track) {
     constexpr u64 LONGEST = 1 << 20;
     const std::string name = lowered(track.filename().string());
@@ -54,7 +54,8 @@ bool may_name(const fs::path& cue, const fs::path& track) {
     return text.find(name) != text.npos || as_utf8(text).find(name) != text.npos;
 }
 
-// The cue sheet of the same name, else any in the folder. One that can't be mounted is only returned in `broken`.
+// Returns the cue sheet that the track belongs to. Prefers the sheet with the track's own name to others in the folder. If a
+// sheet names the track but can't be mounted, stores it in `broken` instead.
 fs::path find_owning_cue(const fs::path& track, fs::path& broken) {
     const auto owns = [&](const fs::path& cue) {
         const CueSheet sheet = parse_cue_sheet(cue);
@@ -80,7 +81,8 @@ fs::path find_sibling_image(const fs::path& cue) {
     });
 }
 
-// What a cue sheet that can't be used still points to: its data track, any other track, an image of its name.
+// Returns an image that can be used instead of a broken cue sheet: the sheet's data track, any other track, or an image with
+// the sheet's name.
 fs::path find_fallback(const CueSheet& sheet, const fs::path& cue) {
     const auto there = [](const CueFileRef& f) { return f.binary && f.exists; };
     const size_t data = sheet.data_file_index();
@@ -142,7 +144,7 @@ void resolve_image(DiscPathResolution& r) {
 
 constexpr const char* DISC_WORDS[] = {"disc ", "disc", "cd ", "cd"};
 
-// Replaces "Disc 1" with "Disc 2" throughout the path, folders included; returns "" if it doesn't occur.
+// Replaces "Disc 1" with "Disc 2" throughout the path, including its folders. Returns "" if "Disc 1" doesn't occur.
 std::string renumbered(const std::string& path, const std::string& word, int from, int to) {
     const std::string number = std::to_string(from);
     std::string result;

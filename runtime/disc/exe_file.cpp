@@ -3,7 +3,7 @@
 #include "common/bytes.h"
 #include "runtime/include/console.h"
 
-// RAM can be reached cached, uncached, and by its bare physical address.
+// Returns whether an area fits into RAM. RAM can be accessed through the cache, without it, and by bare physical addresses.
 static bool fits(u32 address, u32 size, u32 ram_bytes) {
     const u32 segment = address >> 29, physical = physical_address(address);
     return (segment == 0 || segment == 4 || segment == 5) && physical < 0x800000 &&

@@ -1,4 +1,4 @@
-// PS-X EXE: the format of the console's programs, on discs and as files.
+// PS-X EXE is the format of the console's programs, both on discs and as separate files.
 #pragma once
 
 #include "common/types.h"
@@ -9,10 +9,11 @@ enum : u32 { EXE_HEADER_BYTES = 0x800 };
 
 struct ExeHeader {
     u32 entry, gp;
-    u32 load_address, size; // of what follows the header
-    u32 bss, bss_size;      // to be filled with zeros
-    u32 stack;              // 0: the kernel's default
+    u32 load_address, size; // for the data that follows the header
+    u32 bss, bss_size;      // area to fill with zeros
+    u32 stack;              // 0 means the kernel's default
 };
 
-// Reads the header at the beginning of `file`. Returns null if the program fits into `ram_bytes`, otherwise what is wrong.
+// Reads the header at the beginning of `file`. Returns null if the program fits into `ram_bytes`. Otherwise, returns what is
+// wrong.
 const char* read_exe_header(std::span<const u8> file, u32 ram_bytes, ExeHeader& header);

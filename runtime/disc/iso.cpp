@@ -33,8 +33,8 @@ struct Sectors {
 
 struct MountedDisc {
     std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
-    // While a request to the drive is open, these belong to the thread that serves it, except for the image's table of
-    // contents.
+    // While a request to the drive is open, the thread that serves the request owns these. Only the image's table of contents
+    // may still be used.
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;
@@ -51,11 +51,12 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
     next->lba = lba;
     next->raw = raw;
     next->count = 0;
-    const u32 wanted = drives_are_waited_for() ? 1 : Sectors::MOST; // starting a thread takes longer than reading a sector
+    // Starting a thread takes longer than reading a sector. So if this needs a thread, it reads several sectors at once.
+    const u32 wanted = drives_are_waited_for() ? 1 : Sectors::MOST;
     return [image = image, sectors = next, wanted] { sectors->read(*image, wanted); };
 }
 
-// Reads ahead: the next sectors are read while the guest is busy with these.
+// Reads a sector. The sectors after it are read in advance, while the guest is busy with this one.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
     should_retry = false;
     if (is_opening) return false; // the image is being reopened, so its table of contents changes

@@ -1,6 +1,8 @@
-// The mounted disc as the CD-ROM controller sees it. Sectors are counted from the start of the data track
-// (disc time 00:02:00 is LBA 0). Functions that return an int return 1 for success and 0 for failure.
-// Emulation thread only.
+// The mounted disc, as the CD-ROM controller uses it. Sectors are counted from the start of the data track, so LBA 0 is the
+// disc time 00:02:00.
+//
+// Functions that return an int return 1 for success and 0 for failure. All functions may only be called on the emulation
+// thread.
 #pragma once
 
 #include "common/types.h"
@@ -10,46 +12,49 @@
 struct MountedDisc;
 using IsoHandle = MountedDisc*;
 
-// A cue sheet, a single image file or a CHD image; null when it can't be mounted.
+// Opens a cue sheet, a single image file, or a CHD image. Returns null if it can't be mounted.
 IsoHandle iso_open(const char* path);
 void iso_close(IsoHandle disc);
 
-// Call after a failed read; see ISOReader::Reopen. Also returns the disc's path while its drive doesn't answer.
+// Reopens the disc's files after a failed read. The result is that of ISOReader::Reopen, or the disc's path if its drive
+// doesn't answer.
 std::string iso_reopen(IsoHandle disc);
-// Whether the last read failed only because the drive hasn't answered yet. To get the answer, read the same sector again.
+// Returns whether the last read failed only because the drive hasn't answered yet. To get the answer, read the same sector
+// again.
 bool iso_should_retry(IsoHandle disc);
 
-// The 2048 user bytes of a data sector; `length` is the room in the buffer.
+// Reads the 2048 bytes of user data of a data sector. `length` is the size of the buffer.
 int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length);
-// A whole sector of 2352 bytes. Images that hold only user data have none.
+// Reads a whole sector of 2352 bytes. Fails if the image only contains user data.
 int iso_read_raw_sector(IsoHandle disc, int lba, void* buffer, int length);
-// The same for CD audio: 588 stereo samples, little-endian.
+// Reads a whole sector of CD audio, which has 588 stereo samples, little-endian.
 int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length);
 
-// The table of contents. Tracks are numbered from 1; a track that isn't there starts at 0.
+// The table of contents. Tracks are numbered from 1. If a track doesn't exist, its start is 0.
 u32 iso_sector_count(IsoHandle disc);
-u32 iso_missing_sectors(IsoHandle disc); // that the disc has after the image's last one
+u32 iso_missing_sectors(IsoHandle disc); // sectors of the disc that come after the image's last one
 int iso_track_count(IsoHandle disc);
 u32 iso_track_start_lba(IsoHandle disc, int track);
 u32 iso_track_pregap_lba(IsoHandle disc, int track);
 int iso_track_is_audio(IsoHandle disc, int track);
 
-// The same for CD audio playback.
+// The table of contents for playing CD audio.
 u32 iso_cdda_sector_count(IsoHandle disc);
 int iso_cdda_track_count(IsoHandle disc);
 u32 iso_cdda_track_start_lba(IsoHandle disc, int track);
 u32 iso_cdda_track_pregap_lba(IsoHandle disc, int track);
 int iso_cdda_track_is_audio(IsoHandle disc, int track);
 
-// How mods (runtime/mods) change the disc: other bytes, sectors after the image's last one, other CD audio tracks.
+// Functions with which mods (runtime/mods) change the disc. They can replace bytes, add sectors after the image's last one, and
+// provide other CD audio tracks.
 enum class IsoAudio { missing, read, from_image };
 struct IsoContent {
     void (*patch)(u32 lba, bool raw, u8* sector);
     bool (*read_extent)(u32 lba, bool raw, u8* sector);
-    u32 (*extent_start)(); // 0: there is none; else it is a track of its own
+    u32 (*extent_start)(); // start of the additional sectors, which are a track of their own; 0 if there are none
     u32 (*sector_count)(u32 image_sectors);
-    u32 (*track_count)();                // 0: the image's own tracks
-    u32 (*audio_track_start)(int track); // track 0: the end of the last one
+    u32 (*track_count)();                // 0 for the image's own tracks
+    u32 (*audio_track_start)(int track); // track 0 returns the end of the last track
     IsoAudio (*read_audio)(u32 lba, u8* sector, u32* image_lba);
 };
-extern const IsoContent* g_iso_content; // null: the disc is unchanged
+extern const IsoContent* g_iso_content; // null if the disc is unchanged

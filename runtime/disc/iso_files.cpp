@@ -17,12 +17,12 @@ constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one 
 // Reads a field that is stored twice, little-endian and then big-endian. Both are equal, so the first is enough.
 u32 Read733(const u8* field) { return load_le32(field); }
 
-// `record` has to be as long as its first byte says.
+// Reads a directory record. `record` has to be as long as its first byte says. Returns false if the record is invalid.
 bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     if (record[0] < RECORD_HEADER || record[32] == 0) return false;
     const u32 name_length = std::min<u32>(record[32], record[0] - RECORD_HEADER);
     const char* name = reinterpret_cast<const char*>(record) + RECORD_HEADER;
-    const bool special = name_length == 1 && (name[0] == 0 || name[0] == 1); // this and the parent directory
+    const bool special = name_length == 1 && (name[0] == 0 || name[0] == 1); // stands for this folder or its parent
     entry.name = special ? std::string(1 + static_cast<size_t>(name[0]), '.')
                          : std::string(name, std::find(name, name + name_length, ';'));
     entry.lba = Read733(record + 2);
@@ -36,7 +36,7 @@ bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     return true;
 }
 
-// Returns nothing if one of its sectors can't be read.
+// Returns the entries of a folder. Returns nothing if one of the folder's sectors can't be read.
 std::vector<ISOFileEntry> list_folder(const DiscSectorReader& read, u32 lba, u32 size) {
     if (lba == 0 || size > MAX_DIRECTORY_SIZE) return {};
     std::vector<u8> directory;
@@ -48,7 +48,9 @@ std::vector<ISOFileEntry> list_folder(const DiscSectorReader& read, u32 lba, u32
     std::vector<ISOFileEntry> files;
     for (size_t at = 0; at < size;) {
         const u8 length = directory[at];
-        if (length == 0) { // the rest of the sector is empty; at its start, the rest of the directory
+        // A length of 0 means that the rest of the sector is empty. At the start of a sector, the rest of the directory is
+        // empty.
+        if (length == 0) {
             if (at % USER_DATA_SIZE == 0) break;
             at = (at / USER_DATA_SIZE + 1) * USER_DATA_SIZE;
             continue;

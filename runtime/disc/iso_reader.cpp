@@ -26,8 +26,8 @@ struct TrackFile {
     bool raw = false;
 };
 
-// Opens a track file and finds out how it keeps its sectors: as its tracks in the cue sheet say, else by the
-// sync pattern, else by its size.
+// Opens a track file and finds out how its sectors are stored. The tracks in the cue sheet tell that. Otherwise, the file's
+// sync pattern or its size does.
 bool open_track_file(const fs::path& path, const CueSheet& cue, size_t index, TrackFile& file) {
     if (!is_file_or_drive(path)) return false;
     file.stream.open(path, std::ios::binary);
@@ -57,7 +57,8 @@ bool open_track_file(const fs::path& path, const CueSheet& cue, size_t index, Tr
 
 bool on_disc(i32 sectors) { return sectors >= 0 && sectors <= static_cast<i32>(MAX_DISC_SECTORS); }
 
-// Whether the sheet describes a disc: files of sectors only, no more tracks than a disc can have, every position on it.
+// Returns whether the sheet describes a disc. It may only have files of sectors and no more tracks than a disc can have, and
+// every position has to be on the disc.
 bool mountable(const CueSheet& cue) {
     return cue.opened && !cue.files.empty() && cue.files.size() <= MAX_TRACKS && !cue.has_non_binary_file() &&
            cue.tracks.size() <= MAX_TRACKS && std::all_of(cue.tracks.begin(), cue.tracks.end(), [](const CueTrack& t) {
@@ -65,7 +66,7 @@ bool mountable(const CueSheet& cue) {
            });
 }
 
-// A single image file is a disc of one file without tracks.
+// Returns the cue sheet at `path`. A single image file is treated like a sheet with one file and no tracks.
 CueSheet sheet_for(const std::string& path) {
     if (path_has_extension_ci(path, ".cue")) return PSXTovelV4::parse_cue_sheet(path);
     CueSheet sheet;
@@ -140,9 +141,10 @@ std::string ISOReader::Reopen() {
     return {};
 }
 
-// Lays out the files one after the other, with a gap wherever the sheet asks for silence that no file holds. So a track's
-// position on the disc can differ from that in its file. Addresses begin at the first track's index 1: its pregap comes before
-// them, whether a file holds it or not.
+// Lays out the files one after the other, with a gap wherever the sheet asks for silence that is in no file. So a track's
+// position on the disc can differ from its position in the file.
+//
+// Addresses begin at index 1 of the first track. The track's pregap comes before them, whether it is in a file or not.
 bool ISOReader::BuildMap(const CueSheet& cue) {
     u32 lba = 0;
     const auto add = [&](u32 count, i32 segment, u32 file_sector) {
@@ -153,7 +155,7 @@ bool ISOReader::BuildMap(const CueSheet& cue) {
         BinSegment& segment = segments_[s];
         const i32 id = static_cast<i32>(s);
         segment.start_lba = lba;
-        u32 position = 0; // in the file; everything before it has been laid out
+        u32 position = 0; // position in the file; everything before it has been laid out
         for (size_t t = 0; t < cue.tracks.size(); t++) {
             const CueTrack& track = cue.tracks[t];
             if (track.file_index != s) continue;
@@ -192,7 +194,7 @@ const ISOReader::BinSpan* ISOReader::SpanForLBA(u32 lba) const {
     return nullptr;
 }
 
-// `length` bytes from `offset` on in the sector.
+// Reads `length` bytes of a sector, beginning at `offset`.
 bool ISOReader::ReadFromFile(const BinSpan& span, u32 lba, u32 offset, u32 length, u8* buffer) {
     BinSegment& segment = segments_[static_cast<size_t>(span.segment)];
     const u64 sector = span.file_sector + (lba - span.start_lba);
@@ -212,7 +214,7 @@ bool ISOReader::ReadSector(u32 lba, u8* buffer) {
         std::memset(buffer, 0, USER_DATA_SIZE);
         return true;
     }
-    // The console's discs are mode 2, whatever a sheet calls them: user data follows the subheader.
+    // The console's discs have sectors in mode 2, whatever the sheet says. So the user data follows the subheader.
     const u32 offset = segments_[static_cast<size_t>(span->segment)].raw ? 24 : 0;
     return ReadFromFile(*span, lba, offset, USER_DATA_SIZE, buffer);
 }
@@ -238,9 +240,9 @@ bool ISOReader::HasRawSector(u32 lba) const {
 u32 ISOReader::GetSectorCount() const { return total_sectors_; }
 
 u32 ISOReader::MissingSectors() const {
-    constexpr u32 GAP = 150; // after a data track: images may lack it
+    constexpr u32 GAP = 150; // sectors after a data track, which images may lack
     const u32 there = GetSectorCount();
-    const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba; // by the sheet, wherever its file ends
+    const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba; // according to the sheet, wherever its file ends
     if (there > 0 && last_track >= there) return last_track + 1 - there;
     const bool is_cut = volume_sectors_ > there + GAP && volume_sectors_ <= MAX_DISC_SECTORS;
     return is_cut ? volume_sectors_ - there : 0;

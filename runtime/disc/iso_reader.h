@@ -1,5 +1,5 @@
-// Reads a disc image of any kind: a cue sheet with its track files, a single image file, a CHD image.
-// A reader belongs to one thread at a time; other threads open readers of their own.
+// Reads disc images of any kind: cue sheets with their track files, single image files, and CHD images. A reader belongs to one
+// thread at a time. Other threads have to open readers of their own.
 #pragma once
 
 #include "common/types.h"
@@ -24,17 +24,17 @@ constexpr u32 MAX_DISC_SECTORS = 100 * 60 * 75;
 struct CDTrack {
     i32 number;
     bool audio;
-    u32 start_lba;  // index 1
+    u32 start_lba;  // position of index 1
     u32 pregap_lba; // where the track begins; equals start_lba when it has no pregap
 };
 
 struct ISOFileEntry {
-    std::string name; // without the version: "SYSTEM.CNF"
+    std::string name; // without the version, such as "SYSTEM.CNF"
     u32 lba;
     u32 size;
     bool directory;
-    bool stream = false;   // it holds sound outside the 2048 bytes of user data
-    bool cd_audio = false; // it represents an audio track
+    bool stream = false;   // the file has sound outside the 2048 bytes of user data
+    bool cd_audio = false; // the file represents an audio track
 };
 
 struct ISOExtent {
@@ -42,8 +42,8 @@ struct ISOExtent {
     u32 size;
 };
 
-// Looks up a file in the file system that `read` provides, 2048 bytes at a time. Either slash separates folders; upper and
-// lower case are equal, and names are without their version: "DATA/MOVIE.STR".
+// Finds a file in the file system that `read` provides, 2048 bytes at a time. The path looks like "DATA/MOVIE.STR", without the
+// version. Folders may be separated by either kind of slash, and upper and lower case are treated alike.
 using DiscSectorReader = std::function<bool(u32 lba, u8* user_data)>;
 std::optional<ISOFileEntry> find_disc_file(const DiscSectorReader& read, const std::string& path);
 
@@ -56,30 +56,30 @@ public:
     ISOReader(const ISOReader&) = delete;
     ISOReader& operator=(const ISOReader&) = delete;
 
-    // False when the image can't be mounted; the reader is closed then.
+    // Opens an image. If the image can't be mounted, returns false and closes the reader.
     bool Open(const std::string& path);
     void Close();
     bool IsOpen() const { return open_; }
-    // Call after a failed read: reopens the files, which is necessary once an unplugged drive has come back. Returns the first
-    // file that can't be reached or has changed; "" if all are there.
+    // Reopens the files after a failed read. This is necessary once an unplugged drive has come back. Returns the first file
+    // that can't be reached or has changed, or "" if all files are there.
     std::string Reopen();
-    // The file that holds the beginning of the disc.
+    // Returns the path of the file that contains the beginning of the disc.
     std::string GetBinPath() const { return path_; }
 
-    // 2048 user bytes, or the whole 2352-byte sector. Silence that no file holds reads as zeros.
+    // Read the 2048 bytes of user data, or the whole sector of 2352 bytes. Silence that is in no file reads as zeros.
     bool ReadSector(u32 lba, u8* buffer);
     bool ReadRawSector(u32 lba, u8* buffer);
-    bool HasRawSector(u32 lba) const; // else the image keeps only its user data
+    bool HasRawSector(u32 lba) const; // false if the image only keeps user data
 
-    // The table of contents; tracks are named by their number, from 1.
+    // The table of contents. Tracks are identified by their number, beginning with 1.
     u32 GetSectorCount() const;
-    u32 MissingSectors() const; // that the disc has after the image's last one: the copy is incomplete
+    u32 MissingSectors() const; // number of sectors that the image lacks at the end of the disc
     i32 TrackCount() const { return static_cast<i32>(tracks_.size()); }
     u32 TrackStartLBA(int track) const;
     u32 TrackPregapLBA(int track) const;
     bool TrackIsAudio(int track) const;
 
-    // The file system, with paths as find_disc_file takes them.
+    // The file system. Paths have the same form as for find_disc_file.
     std::string GetVolumeID() const { return volume_id_; }
     ISOExtent GetRootDirectory() const { return root_; }
     bool FindFile(const std::string& path, ISOFileEntry& entry);
@@ -105,7 +105,7 @@ private:
     struct BinSpan {
         u32 start_lba;
         u32 count;
-        i32 segment; // -1: a gap, reads as zeros
+        i32 segment; // -1 for a gap, which reads as zeros
         u32 file_sector;
     };
 
@@ -124,9 +124,9 @@ private:
     ISOExtent root_{};
     std::vector<CDTrack> tracks_;
     std::vector<BinSegment> segments_;
-    std::vector<BinSpan> spans_; // ascending, without holes
+    std::vector<BinSpan> spans_; // in ascending order, without holes
     u32 total_sectors_ = 0;
-    u32 volume_sectors_ = 0; // according to the file system
+    u32 volume_sectors_ = 0; // size of the disc according to its file system
     std::unique_ptr<CHDState> chd_;
 };
 

@@ -79,7 +79,8 @@ static bool movie_frame_is_left_out() {
     return s_left_out != 0;
 }
 
-// When many frames run again, a few are shown, so that the player sees that something is happening.
+// Returns whether to show a frame that runs again. Usually such frames aren't shown. If there are many, a few are shown, so
+// that the player sees that something is happening.
 static bool shows_repeated_frame() {
     constexpr int LONG_WAY = 25;
     constexpr u64 PAUSE_MS = 150;
@@ -92,7 +93,7 @@ static bool shows_repeated_frame() {
 }
 
 bool netplay_shows_frame() {
-    static i32 s_newest; // tick that was shown
+    static i32 s_newest; // the latest tick that was shown
     if (movie_frame_is_left_out()) return false;
     const i32 tick = i32(psx_netplay_sim_tick());
     // A session that has fallen behind also runs new frames before it has caught up.
@@ -179,7 +180,8 @@ void stage_local_pad() {
                              -1, 0, psx_netplay_rb_tip_holding(), psx_netplay_is_resimulating());
 }
 
-// Escape opens the menu, but leaves the session once the player has been told about the wait.
+// Handles events during the wait. Escape opens the menu. Once the player has been told about the wait, Escape leaves the
+// session instead.
 void take_events(const Wait& wait) {
     SDL_Event event;
     while (psx_netplay_active() && SDL_PollEvent(&event)) {
@@ -204,7 +206,7 @@ void hold_last_picture() {
     netplay_note_present();
 }
 
-// False: keep waiting.
+// Returns true if the guest can continue, or if the session has ended. Otherwise, the caller has to keep waiting.
 bool try_to_go_on(Wait& wait) {
     const u64 now = psx_host_mono_ms();
     update_wait(wait, now);

@@ -1,21 +1,23 @@
-// The host's frame in a session: which pictures are shown, and the wait for the next tick.
+// Controls the host's frames in a netplay session: which pictures are shown, and the wait for the next tick.
 #pragma once
 
 #include "common/types.h"
 
-// Whether this frame is shown. Movies are shown at a lower rate (PSX_NET_FMV_PRESENT_DIV: one frame in so many). Frames that
-// run again aren't shown, except for a few if there are many.
+// Returns whether this frame is shown. Of movies, only one in PSX_NET_FMV_PRESENT_DIV frames is shown. Frames that run again
+// aren't shown, except for a few if there are many.
 bool netplay_shows_frame();
 
-// Stages the local player's input and returns when the session lets the guest continue, or has ended.
+// Stages the local player's input. Returns when the session lets the guest continue, or when the session has ended.
 void netplay_barrier_admit();
 
-// PSX_NETPLAY_TIMING=1 measures what a session does to the frame rate.
+// Notes that a picture was shown. With PSX_NETPLAY_TIMING=1, this measures what a session does to the frame rate.
 void netplay_note_present();
 struct NetplayTiming {
     u32 frames;
-    double guest_ms, admit_ms; // per frame: to run it, and to wait until the next was admitted
-    double repeated;           // percentage of frames
-    u32 gap_p95, gap_most;     // ms between pictures
+    // Average time that it took to run a frame, and to wait until the next frame was admitted.
+    double guest_ms, admit_ms;
+    double repeated;       // percentage of frames that ran again
+    u32 gap_p95, gap_most; // time between two pictures in ms
 };
-bool netplay_take_timing(NetplayTiming* timing); // since the last call; false: nothing was measured
+// Returns the measurements since the last call. Returns false if nothing was measured.
+bool netplay_take_timing(NetplayTiming* timing);

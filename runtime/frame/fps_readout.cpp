@@ -17,11 +17,11 @@
 #include <cstdio>
 #include <utility>
 
-// One second of frames.
-static u64 s_start_ns, s_start_frame; // 0: not started
+// Start of the current second of measurement.
+static u64 s_start_ns, s_start_frame; // 0 if it hasn't begun
 static char s_base_title[256];
 
-// Returns how many pictures per second the display shows if blending adds some, else 0.
+// Returns how many pictures per second the display shows if blending adds pictures. Otherwise, returns 0.
 static double display_rate() {
     if (!g_frame_interpolation || !gr_features().interpolation) return 0;
     return g_frame_interpolation_fps >= 1 ? g_frame_interpolation_fps : std::max(g_host_refresh_hz, 0.0);

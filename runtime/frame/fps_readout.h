@@ -1,5 +1,7 @@
-// The frames-per-second readout: window title, screen and console, once a second.
+// The frames-per-second readout. Once a second it updates the window title, the screen and the console.
 #pragma once
 
-void fps_telemetry_tick();  // once per frame
-void fps_telemetry_reset(); // begins to count anew
+// Call once per frame.
+void fps_telemetry_tick();
+// Starts counting from zero again.
+void fps_telemetry_reset();

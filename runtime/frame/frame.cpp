@@ -59,7 +59,8 @@ void mod_register_frame_hook(void (*hook)()) {
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
     const GpuInterpolation* interpolation = gr_features().interpolation;
-    if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0; // the interpolation has kept the time until now
+    // The interpolation has paced the previous frames, so the schedule starts anew.
+    if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0;
     frame_pacer_wait(&s_frame_pacer, period_ms);
     const u64 waited = monotonic_ns() - start;
     dynres_note_wait(waited);
@@ -80,11 +81,12 @@ static void warn_about_texture_dumps() {
     if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping stopped: a file can't be written.", SHOWN_MS);
 }
 
-// Games treat a damaged disc like an empty drive, or hang.
+// Tells the player that a part of the disc can't be read. Games only treat a damaged disc like an empty drive, or hang.
 static void warn_about_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
-    if (session_quit_requested()) return; // quitting while a missing disc is awaited isn't damage
+    // Quitting while the game waits for a missing disc isn't damage.
+    if (session_quit_requested()) return;
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
     log_warn("the game needs a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
     host_osd_warn("Part of this disc can't be read.\nIts image is incomplete or damaged.", SHOWN_MS);
@@ -111,7 +113,7 @@ static bool serve_menus() {
     return host_pause_loops();
 }
 
-// While frames are hurried, only some of them are shown.
+// Returns whether to show this frame. While the game runs faster than normal, only some of the frames are shown.
 static bool frame_is_shown(bool hurried, bool skips_movie) {
     constexpr int USUALLY = 30, FASTEST = 4;
     int one_in = hurried || skips_movie ? USUALLY : 1;
@@ -119,7 +121,8 @@ static bool frame_is_shown(bool hurried, bool skips_movie) {
     return one_in == 1 || ++s_hurried_frames % one_in == 0;
 }
 
-// Returns how long the frame lasts. 0: a frame that isn't shown needn't wait, unless the player has chosen a speed.
+// Returns how long the frame lasts, in milliseconds, or 0 for no wait. A frame that isn't shown needn't wait, unless a speed
+// has been chosen.
 static double frame_time_ms(bool shown, bool hurried) {
     if (const double speed = g_fast_forward_speed) return speed > 0 ? g_frame_period_ms / speed : 0;
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
@@ -128,7 +131,8 @@ static double frame_time_ms(bool shown, bool hurried) {
 
 static void take_input() {
     if (psx_netplay_active()) {
-        psx_netplay_finish_frame(); // netplay took the input while it waited for the other players
+        // Netplay has already taken the input, while it waited for the other players.
+        psx_netplay_finish_frame();
         if (!psx_netplay_is_resimulating()) update_controller_rumble();
         return;
     }
@@ -146,7 +150,8 @@ static void tend_native_code() {
     note_work(WORK_COMPILE, monotonic_ns() - captured);
 }
 
-// The order of the steps affects how the game feels to play. Returns whether a picture was shown.
+// Does the host's work for one guest frame. The order of the steps affects how the game feels to play. Returns whether a
+// picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     work_reports_frame_begins();
@@ -163,7 +168,8 @@ static bool host_frame(bool& hurried) {
     if (!g_headless) recover_disconnected_controllers();
     latency_ring_frame_begin();
     take_input();
-    if (psx_selfcheck_resim_active()) return false; // this frame was shown and heard the first time
+    // The self-check runs this frame a second time. Its picture and sound were already output the first time.
+    if (psx_selfcheck_resim_active()) return false;
     if (!psx_selfcheck_enabled() && !psx_netplay_active()) cdrom_savestate_boost_vblank();
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
@@ -175,13 +181,14 @@ static bool host_frame(bool& hurried) {
     if (g_headless) return false;
     refresh_host_display_cadence(false);
     const bool shown = psx_netplay_active() ? netplay_shows_frame() : frame_is_shown(hurried, skips_movie);
-    // In netplay the wait comes at the frame's end.
+    // In netplay the wait is at the end of the frame, in wait_for_session().
     const double time_ms = psx_netplay_active() ? 0 : frame_time_ms(shown, hurried);
     if (time_ms > 0) wait_for(time_ms);
     if (!shown) return false;
     latency_ring_mark(LATENCY_PACED);
     input_sample_again();
-    if (session_quit_requested()) return false; // the X server may be gone, and then drivers crash
+    // If the X server has gone away, drivers crash when a picture is shown.
+    if (session_quit_requested()) return false;
     if (gpu_depth24_present_hold_tick()) return false;
     const u64 start = host_span_begin();
     present_frame();
@@ -190,7 +197,7 @@ static bool host_frame(bool& hurried) {
     return true;
 }
 
-// In netplay a frame ends when all players may begin the next one.
+// Waits until all players of a netplay session may begin the next frame.
 static void wait_for_session() {
     if (session_quit_requested()) return;
     netplay_barrier_admit();
@@ -200,10 +207,13 @@ static void wait_for_session() {
     if (g_frame_period_ms > 0) wait_for(g_frame_period_ms);
 }
 
-// Games warn against switching off the console while they save. So after the player has quit, the guest continues unseen and as
-// fast as it can until it has saved. A savestate that was just requested is made first, too.
+// Returns whether the player has quit and the guest can be stopped.
+//
+// Games warn against switching off the console while they save. So after the player has quit, the guest continues, unseen and
+// as fast as it can, until it has saved. A savestate that was just requested is also finished first.
 static bool guest_may_end() {
-    constexpr int LONGEST = 3600; // frames: a guest that hangs never reaches a point where a state can be made
+    // In frames. The wait needs a limit, because a guest that hangs never reaches a point where a state can be made.
+    constexpr int LONGEST = 3600;
     static int s_frames;
     if (!session_quit_requested()) {
         s_frames = 0;

@@ -1,11 +1,12 @@
-// What the host does once per guest frame. There is no other main loop: the guest's vertical blank calls it, and the guest
-// continues when it returns.
+// The host's work for each guest frame. The program has no other main loop: the guest's vertical blank calls
+// sdl_vblank_present(), and the guest continues when that function returns.
 #pragma once
 
-void sdl_vblank_present(); // for gpu_set_vblank_callback
+// Runs the host's frame. Pass this function to gpu_set_vblank_callback().
+void sdl_vblank_present();
 
-// For mods: called in every frame, before its picture is shown, until the program ends.
+// Registers a function that is called in every frame, before its picture is shown, until the program ends. For mods.
 void mod_register_frame_hook(void (*hook)());
 
-// Resets pacing, reports and presentation, when another session begins or after a long pause.
+// Resets pacing, reports and presentation. Call when another session begins, or after a long pause.
 void present_session_reset();

@@ -24,7 +24,7 @@ namespace {
 
 constexpr int FRAMES = 300, FIRST_FRAMES = 32, LATER_INTERVAL = 15;
 
-// Counters that only grow; the log shows their increase in the last frame.
+// Counters that never decrease. The log shows how much they grew during the last frame.
 struct Counters {
     u64 words, presents, vblanks, vblanks_delivered, vblanks_acknowledged, stores, cycles, checks, idle_skips, idle_cycles,
         host_ns;
@@ -48,7 +48,7 @@ Counters read_counters() {
             monotonic_ns()};
 }
 
-// How often the guest was at which address.
+// Counts how often the guest was at each address.
 struct Places {
     struct Place {
         u32 address, count;
@@ -76,7 +76,7 @@ struct {
     int left, frame;
     Counters last;
     u64 words_total, presents_total, skipped_total;
-    int stalled_frames; // without any drawing command
+    int stalled_frames; // successive frames without any drawing command
     Places functions, live;
 } s_probe;
 
@@ -95,7 +95,8 @@ void print_line(bool hurried, bool reached, const Counters& now, const PresentCo
     const CdromDebugState cd = cdrom_debug_snapshot();
     const CPUState* cpu = debug_cpu_ptr;
     const u32 gp = cpu->gpr[28], sr = cpu->cop0[COP0_SR];
-    constexpr u32 PROCESS_BLOCK = 0x108; // its first word is the running thread's control block
+    // The first word of the process block points to the control block of the running thread.
+    constexpr u32 PROCESS_BLOCK = 0x108;
     const auto since = [&](u64 Counters::*counter) { return (unsigned long long)(now.*counter - last.*counter); };
     fprintf(stderr,
             "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "

@@ -40,7 +40,8 @@ void movies_configure(const MovieRules& rules) {
 // --- Loads ---
 
 Ring<LoadTransitionRecord> g_load_transitions;
-static int s_load_run, s_release_run; // frames for which the load has lasted, and for which hurrying continues after it
+// Number of frames that the current load has lasted, and number of frames for which hurrying continues after it.
+static int s_load_run, s_release_run;
 
 bool load_transitions_arm(bool on) {
     if (on) return g_load_transitions.arm(512);
@@ -102,7 +103,8 @@ int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
 // --- Movies ---
 
 static u32 s_decode_count;
-static int s_movie_frames; // frames for which the movie still counts as playing without another picture
+// Number of frames for which the movie still counts as playing if no other picture is decoded.
+static int s_movie_frames;
 
 static bool movie_plays() {
     constexpr int BETWEEN_PICTURES = 4;

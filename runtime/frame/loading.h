@@ -1,4 +1,5 @@
-// Reduces waiting: speeds up loads ("hurried"; "turbo" in settings and commands), and skips movies.
+// Reduces waiting times: runs the game faster while it loads, and skips movies. The code calls a frame that runs faster
+// "hurried"; settings and commands call it "turbo".
 #pragma once
 
 #include "common/ring.h"
@@ -7,22 +8,31 @@
 
 // --- Settings: start-up, mods and debuggers write them ---
 extern bool g_turbo_loads_enabled;
-extern int g_turbo_load_wall_multiplier; // speed of a load, as a multiple of normal speed; 0 or 1: as fast as the host can
-extern int g_turbo_load_release_frames;  // frames for which hurrying continues after a load
+// Speed while the game loads, as a multiple of normal speed. 0 and 1 mean as fast as the host can.
+extern int g_turbo_load_wall_multiplier;
+// Number of frames for which that speed continues after a load.
+extern int g_turbo_load_release_frames;
 
 extern bool g_auto_skip_fmv;
 
-// How to detect and end a title's movies.
+// Describes how to detect a title's movies, and how to end them.
 struct MovieRules {
-    u32 total_table = 0; // address of the table of movie lengths, in frames; 0: START ends movies
-    u32 movie_id = 0;    // address of the current movie's number
-    u16 end_total = 3;   // the length to write into that table, which ends the movie
-    bool no_xa = false;  // the movies lack the sound by which they are usually detected
-    int no_xa_hold = 4;  // frames from one picture of a movie to the next, plus one
-    std::string config;  // the file with these rules; "": none
+    // Address of the table of movie lengths, in frames. If 0, movies are ended by pressing START.
+    u32 total_table = 0;
+    // Address of the current movie's number, which is its index in that table.
+    u32 movie_id = 0;
+    // Length to write into the table. The game then ends the movie.
+    u16 end_total = 3;
+    // Set if the movies lack the sound by which they are usually detected.
+    bool no_xa = false;
+    // Number of frames from one picture of a movie to the next, plus one. Only used with no_xa.
+    int no_xa_hold = 4;
+    // Path of the file that these rules come from, or empty if there is none.
+    std::string config;
 };
 void movies_configure(const MovieRules& rules);
-extern u32 g_fmv_skip_total_table, g_fmv_skip_movie_id; // the members of MovieRules
+// The rules in effect: one variable for each member of MovieRules.
+extern u32 g_fmv_skip_total_table, g_fmv_skip_movie_id;
 extern u16 g_fmv_skip_end_total;
 extern bool g_fmv_skip_no_xa;
 extern int g_fmv_skip_no_xa_hold;
@@ -30,15 +40,18 @@ extern std::string g_fmv_config;
 
 // --- Once per guest frame, in this order ---
 bool load_is_hurried();
-bool movie_is_skipped(); // also ends the movie
+// Returns whether a movie is playing that should be skipped. If so, also ends the movie.
+bool movie_is_skipped();
 void loading_reset();
 
 // --- For debuggers ---
-extern u64 g_turbo_loads_frames; // hurried so far
+extern u64 g_turbo_loads_frames; // number of frames that were hurried so far
 struct LoadTransitionRecord {
     u32 frame, host_ms;
-    u16 load_run;             // frames that this load had lasted before
-    bool read, load, hurried; // the drive reads data; the game waits for it; the load is hurried
+    u16 load_run; // number of frames that this load has lasted
+    // Whether the drive reads data, whether the game waits for it, and whether the load is hurried.
+    bool read, load, hurried;
 };
-extern Ring<LoadTransitionRecord> g_load_transitions; // one for every change
+// Has a record for each change of these three flags.
+extern Ring<LoadTransitionRecord> g_load_transitions;
 bool load_transitions_arm(bool on);

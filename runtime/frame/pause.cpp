@@ -1,4 +1,4 @@
-// While a menu is open the guest is paused: the host runs a loop of its own, inside the guest's vertical blank.
+// While a menu is open, the guest is paused: the host runs a loop of its own inside the guest's vertical blank.
 #include "runtime/frame/pause.h"
 
 #include "config/host_keymap.h"
@@ -99,7 +99,8 @@ constexpr u64 LOOK_EVERY_MS = 500;
 static bool disc_is_missing() { return *cdrom_missing_file(); }
 static bool card_is_missing() { return *memcard_awaited_file(); }
 
-// Only volume keys work here: savestates need the guest between two instructions, and it is in the middle of one.
+// Handles an event while a file is missing. Only the volume keys work then. Savestates don't, because the guest would have to
+// be between two instructions, and it is in the middle of one.
 static void file_wait_event(const SDL_Event& event) {
     if (!psx_host_input_sink_dispatch(&event) && event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key, true);
 }
@@ -113,7 +114,7 @@ static bool is_time_to_look() {
 }
 
 static void announce_missing_file(const char* what, const char* file) {
-    if (!*file || host_is_paused()) return; // the menu covers messages
+    if (!*file || host_is_paused()) return; // the menu would cover the message
     host_osd_push((what + std::filesystem::path(file).filename().string()).c_str(), 2 * LOOK_EVERY_MS);
 }
 
@@ -134,17 +135,18 @@ static void look_for_card() {
 struct PauseLoop {
     bool (*lasts)();
     void (*take_event)(const SDL_Event& event);
-    void (*work)(); // once per round, after the events; may be null
+    // Called once per round, after the events have been handled. May be null.
+    void (*work)();
 };
 
-// Checked in this order, because one pause may lead to a later one in the list.
+// The pauses are checked in this order, because one of them may lead to another one that comes later in the list.
 static const PauseLoop LOOPS[] = {
     {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
     {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
     {disc_is_missing, file_wait_event, look_for_disc},    {card_is_missing, file_wait_event, look_for_card},
 };
 
-// Whether a key, a gamepad's button or its stick is held: menus then keep moving without further events.
+// True while a key, a gamepad button or a stick is held. Menus then keep moving without further events.
 static bool s_is_held;
 
 static void note_held(const SDL_Event& event) {
@@ -154,7 +156,7 @@ static void note_held(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION) s_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
 }
 
-// Returns whether there were any.
+// Handles all pending events. Returns whether there were any.
 static bool take_events(const PauseLoop& loop) {
     SDL_Event event;
     bool any = false;
@@ -165,8 +167,8 @@ static bool take_events(const PauseLoop& loop) {
     return any;
 }
 
-// Redrawing a still picture at full rate would cost more than playing. The rate is only high while something moves, and for
-// a moment after each event.
+// Redraws the picture during a pause. Redrawing a still picture at full rate would cost more than playing, so the rate is only
+// high while something moves, and for a moment after each event.
 static void show(bool had_event) {
     constexpr u64 MOMENT_MS = 250, LIVELY_MS = 15, STILL_MS = 250;
     static u64 s_last_event, s_last_shown;
@@ -186,13 +188,15 @@ static void round(const PauseLoop& loop, bool is_first) {
     constexpr u32 ROUND_MS = 8;
     const bool had_event = !g_headless && take_events(loop);
     if (loop.work) loop.work();
-    if (psx_netplay_active()) psx_netplay_pump(); // the others are waiting, and need to know that we are still there
+    // The other players are waiting, and need to know that this machine is still connected.
+    if (psx_netplay_active()) psx_netplay_pump();
     if (g_host_pause_round) g_host_pause_round();
     if (!g_headless) show(had_event || is_first);
     psx_host_sleep_ms(ROUND_MS);
 }
 
-// Buffered sound plays out and fades; stopping the device would cut it off with a click.
+// Runs one of the pauses until it ends. Sound that is already buffered plays to its end and fades, because stopping the device
+// would cut it off with a click.
 static void hold(const PauseLoop& loop) {
     psx_local_mouse_reset(); // the mouse now belongs to the menu
     s_is_held = false;
@@ -224,13 +228,14 @@ bool host_pause_loops() {
     return !session_quit_requested();
 }
 
-// If the player closes the program while a disk wakes up, the save is still written; the window is hidden meanwhile, because it
-// would look frozen.
+// If the player closes the program while a disk wakes up, the save is still written. The window is hidden in the meantime,
+// because it would look frozen.
 void host_wait_for_card() {
     constexpr int LONGEST_MS = 15000, STEP_MS = 50;
-    static int s_waited_ms; // for all cards together
+    static int s_waited_ms; // total for all cards
     host_pause_loops();
-    if (!sio_guest_is_saving()) return; // some games read their cards all the time
+    // Some games read their cards all the time. Only a save is worth waiting for.
+    if (!sio_guest_is_saving()) return;
     if (card_is_missing()) window_hide();
     for (; card_is_missing() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }

@@ -3,9 +3,11 @@
 
 #include <SDL3/SDL_events.h>
 
-// Returns when nothing requires a pause any more. False: the run is to end.
+// Returns as soon as nothing requires a pause anymore. Returns false if the run should end.
 bool host_pause_loops();
-void host_wait_for_card(); // pauses while a card's drive doesn't answer
-// Passes the event to an open menu while something else blocks the guest. False: no menu is open.
+// Pauses the guest while the drive with a memory card's file doesn't answer.
+void host_wait_for_card();
+// Passes the event to the open menu while something else blocks the guest. Returns false if no menu is open.
 bool host_pause_event(const SDL_Event& event);
-extern void (*g_host_pause_round)(); // called repeatedly during a pause, for development tools; may be null
+// Called repeatedly during a pause, for development tools. May be null.
+extern void (*g_host_pause_round)();

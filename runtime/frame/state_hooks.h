@@ -1,4 +1,4 @@
-// What the host does when a savestate was saved, loaded or refused: messages, and resets of picture and sound.
+// The host's reactions to a savestate that was saved, loaded or refused: messages, and resets of picture and sound.
 #pragma once
 
 #include "runtime/state/savestate.h"

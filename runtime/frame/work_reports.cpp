@@ -30,7 +30,8 @@ static double seconds(u64 ns) { return double(ns) / 1e9; }
 
 namespace {
 
-struct Load { // counters that only grow
+// Counters for the report on speed and load. They never decrease.
+struct Load {
     u64 at, frames, waited, thread_busy, generated, real;
 };
 
@@ -75,11 +76,12 @@ static void report_load() {
 
 namespace {
 
-struct Work { // counters that only grow, except for audio_fill_ms and audio_correction
+// Counters for the report on where the time goes. They never decrease, except for audio_fill_ms and audio_correction.
+struct Work {
     u64 at, frames, ns[WORK_KINDS];
-    u64 instructions, blocks; // interpreted
+    u64 instructions, blocks; // run by the interpreter
     OverlayCounters native;
-    u64 unknown; // blocks of code without a translation
+    u64 unknown; // number of blocks that had no translation
     OverlayCaptureCounts captures;
     u64 spu_frames, underruns, overflows;
     double audio_fill_ms, audio_correction;
@@ -107,7 +109,7 @@ Work read_work() {
 struct Diagnostics {
     bool on;
     u64 interval_ns;
-    u64 first, last; // frames of the benchmark; 0: there is none
+    u64 first, last; // first and last frame of the benchmark; both are 0 if there is none
 };
 
 } // namespace

@@ -45,8 +45,8 @@ static std::vector<SourcePoint> gather(const FgPrimList& list, u32 view) {
     return points;
 }
 
-// Pairs corners that have the same id. If a thing is drawn more than once, its corner has to be clearly closer to one
-// counterpart than to all others.
+// Pairs the corners of both frames that have the same id. If an object is drawn more than once, there are several candidates. A
+// corner is then only paired if one of them is clearly closer than all others.
 static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const std::vector<SourcePoint>& to) {
     std::vector<Pair> pairs;
     for (const SourcePoint& q : to) {
@@ -63,7 +63,7 @@ static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const 
     return pairs;
 }
 
-// Keeps one pair for each corner of the reference frame: the one that the camera's motion explains, else the closest.
+// Keeps one pair for each corner of the reference frame: the one that the camera's motion explains, or else the closest one.
 static void keep_one_pair_per_corner(std::vector<Pair>& pairs) {
     const auto way = [](const Pair& p) { return p.inlier ? 0 : (fg_vec(p.from.at) - fg_vec(p.to.at)).square(); };
     std::sort(pairs.begin(), pairs.end(), [&](const Pair& a, const Pair& b) {
@@ -106,7 +106,8 @@ static void strongest_direction(double a[4][4], double out[4]) {
     for (int i = 0; i < 4; i++) out[i] = v[i][best];
 }
 
-// The rotation and translation with the least error, in closed form.
+// Computes the rotation and translation that fit the pairs with the least error, in closed form. Only pairs for which `wanted`
+// returns true are used.
 template <typename Pairs, typename Wanted> static Motion fit_motion(const Pairs& pairs, Wanted wanted) {
     FgVec from = {}, to = {};
     double count = 0;
@@ -186,7 +187,7 @@ static double median_depth(const std::vector<SourcePoint>& points) {
     return *middle;
 }
 
-// Returns why the view can't be fitted; null: it can.
+// Finds the camera's motion in one view. Returns null on success, or the reason why it can't be found.
 static const char* fit_view(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgViewFit& view,
                             std::vector<Pair>& pairs) {
     const std::vector<SourcePoint> points = gather(placed, view.key);
@@ -228,7 +229,7 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
             if (pair == pairs.end() || order_of(pair->to) != order_of(wanted)) continue;
             place.matched = true;
             const double moved = std::sqrt((fg_vec(pair->from.at) - fg_vec(wanted.at)).square());
-            // If the counterpart is farther away, it probably belongs to another thing, not to this one in motion.
+            // A counterpart that is farther away probably belongs to another object. It doesn't show that this one has moved.
             if (pair->inlier || moved >= std::abs(wanted.at[2]) * params.object_tol + 1) continue;
             place.state = FG_OBJECT;
             std::copy(pair->from.at, pair->from.at + 3, place.seen);
@@ -236,11 +237,14 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
     }
 }
 
-// If a triangle moves by itself, its unmatched corners move with it. But if one of its corners is fixed, the others can't move
-// far. And a single matched corner proves nothing: it may have been paired with another thing that looks the same, because its
-// own counterpart was hidden.
+// Places the unmatched corners of a triangle that moves by itself. They move with the triangle. But if one of its corners is
+// fixed in the world, the others can't move far.
+//
+// A single matched corner proves nothing. It may have been paired with another object that looks the same, because its own
+// counterpart was hidden.
 static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
-    FgVec before[3] = {}, way = {}; // where the corners were if only the camera moved; the triangle's own motion
+    // `before` is where the corners would have been if only the camera had moved. `way` is the triangle's own motion.
+    FgVec before[3] = {}, way = {};
     double size = 0;
     int known = 0, things = 0;
     bool stands = false;
@@ -269,7 +273,7 @@ static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* 
     }
 }
 
-// Unmatched corners move with their triangle.
+// Places unmatched corners, which move with the other corners of their triangle.
 static void place_neighbors(const FgPrimList& placed, const FgCamFit& fit, std::vector<FgVertexPlace>& places) {
     for (size_t i = 0; i < placed.size(); i++) {
         FgVertexPlace* c = &places[3 * i];

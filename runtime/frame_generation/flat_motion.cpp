@@ -1,4 +1,5 @@
-// Text and displays between two frames: finds out which flat triangles of both frames are the same thing.
+// Moves text and displays between two frames. To do that, it finds out which flat triangles of both frames show the same
+// object.
 #include "runtime/frame_generation/camera_fit.h"
 
 #include <algorithm>
@@ -10,25 +11,30 @@ namespace {
 using Sides = std::array<float, 3>;
 
 struct Flat {
-    u32 at; // place in the list
+    u32 at; // index in the frame's list
     Sides sides;
 };
 
-struct Look { // things that show the same
+// A group of triangles that look the same.
+struct Look {
     u32 key;
-    size_t first, end, middle; // the range in `all`, and where the search for the next match is centered
+    // The group's range in Flats::all, and the index around which the next match is searched.
+    size_t first, end, middle;
 };
 
-struct Flats { // sorted by look, and then in drawing order
+// All flat triangles of a frame, sorted by look, and then in drawing order.
+struct Flats {
     std::vector<Flat> all;
     std::vector<Look> looks;
 };
 
-struct Pair { // two triangles that may be the same thing
+// Two triangles, one from each frame, that may show the same object.
+struct Pair {
     u32 own, other;
     float x, y, way;
     bool is_near;
-    u32 row; // index of its row: consecutive pairs with the same motion
+    // Index of the pair's row. A row is a run of consecutive pairs with the same motion.
+    u32 row;
 
     bool continues(const Pair& before) const {
         return own == before.own + 1 && other == before.other + 1 && x == before.x && y == before.y;
@@ -37,7 +43,8 @@ struct Pair { // two triangles that may be the same thing
 
 struct Row {
     int length;
-    int changes; // triangles that look different from those of the letter before; a letter has two
+    // Number of triangles that look different from those of the previous letter. A letter has two triangles.
+    int changes;
 
     bool is_text() const { return changes >= 4; }
 };
@@ -53,7 +60,7 @@ static Sides sides(const FgPrim& prim) {
 }
 
 static Flats find_flats(const FgPrimList& list) {
-    std::vector<u64> order; // look, place
+    std::vector<u64> order; // match_key in the upper half, index in the lower half
     for (size_t i = 0; i < list.size(); i++)
         if (list[i].is_flat()) order.push_back(u64(list[i].match_key) << 32 | i);
     std::sort(order.begin(), order.end());
@@ -67,21 +74,22 @@ static Flats find_flats(const FgPrimList& list) {
     return flats;
 }
 
-// Whether both could be the same thing, somewhat closer or turned. Things that only look alike, but are at another distance,
-// differ more in size.
+// Returns whether two triangles with these sides could show the same object, somewhat closer or turned. Objects that only look
+// alike, but are at different distances, differ more in size.
 static bool same_size(const Sides& a, const Sides& b) {
     for (size_t i = 0; i < 3; i++)
         if (std::abs(b[i] - a[i]) > 1.5f + a[i] / 8) return false;
     return true;
 }
 
-static float way_between(const FgPrim& a, const FgPrim& b) { // the farthest that a corner went
+// Returns the largest distance that a corner has moved, horizontally or vertically.
+static float way_between(const FgPrim& a, const FgPrim& b) {
     float most = 0;
     for (int c = 0; c < 3; c++) most = std::max({most, std::abs(a.x[c] - b.x[c]), std::abs(a.y[c] - b.y[c])});
     return most;
 }
 
-// Finds possible matches. Things that look alike are drawn in almost the same order in every frame, but some may appear,
+// Finds possible matches. Objects that look alike are drawn in almost the same order in every frame, but some may appear,
 // disappear or change places.
 static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr size_t AROUND = 8;
@@ -112,7 +120,8 @@ static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& ot
 
 static std::vector<Row> find_rows(const FgPrimList& list, const FgPrimList& other, std::vector<Pair>& pairs) {
     std::vector<Row> rows;
-    std::vector<u32> last(list.size() + other.size()); // the last pair for each difference between its two positions
+    // For each difference between a pair's two indices, the last pair that had it.
+    std::vector<u32> last(list.size() + other.size());
     for (Pair& pair : pairs) {
         u32& before = last[list.size() + pair.other - pair.own];
         if (pair.continues(pairs[before])) {
@@ -135,7 +144,7 @@ static bool is_where_another_was(const FgPrim& prim, const FgPrimList& other, si
     return false;
 }
 
-// Whether both are halves of one quad.
+// Returns whether the triangles are the two halves of a quad.
 static bool are_halves(const FgPrim& a, const FgPrim& b) {
     return a.is_flat() && b.is_flat() && a.x[1] == b.x[1] && a.y[1] == b.y[1] && a.x[2] == b.x[0] && a.y[2] == b.y[0];
 }
@@ -154,13 +163,14 @@ static void join_halves(const FgPrimList& list, const FgPrimList& other, std::ve
     }
 }
 
-// Two triangles are the same thing if they look alike, and each is the other's closest match. If many look alike, it can't have
-// moved far. A thing that is exactly where something else was hasn't moved, but replaced that, like a digit of a score.
+// Returns each triangle's counterpart in the other frame, or null if the triangle hasn't moved or has no counterpart.
 //
-// This isn't true for sliding text, where the next "l" may be closer. But there, several different letters in a row move the
-// same way, and the more of them do, the less their distance matters.
+// Two triangles match if they look alike, and each of them is the other's closest match. If many triangles look alike, a match
+// can't have moved far. An object that is exactly where another one was hasn't moved there. It has replaced the other one, like
+// a digit of a score.
 //
-// Returns each triangle's counterpart in the other frame; null if it hasn't moved, or there is none.
+// Sliding text is different, because the next "l" may be closer than the right one. But several different letters in a row then
+// move the same way, and the more of them do, the less their distance matters.
 static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr float LETTER = 8; // pixels
     struct Best {
@@ -175,7 +185,8 @@ static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPri
         const Row& row = rows[pair.row];
         if (!row.is_text() && !pair.is_near) continue;
         const float letters = row.is_text() ? float(row.changes) / 2 : 1;
-        const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024; // on a tie, the longer row
+        // The last term makes the longer row win a tie.
+        const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024;
         for (Best* own : {&best[pair.own], &takers[pair.other]})
             if (cost < own->cost) *own = {cost, &pair};
     }

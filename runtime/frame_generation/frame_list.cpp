@@ -10,7 +10,8 @@ FgHistory g_fg_history;
 
 namespace {
 
-struct Capture { // a triangle of the current frame, at its place in VRAM
+// A triangle of the current frame, with positions in VRAM.
+struct Capture {
     FgPrim prim;
     VramRect area;
 };
@@ -21,10 +22,10 @@ static FgList s_lists[4];
 static FgList* s_current = &s_lists[0];
 static const FgList* s_kept[2];
 static std::vector<Capture> s_captures;
-static VramRect s_drawn;      // where the current frame has drawn in its display buffer
+static VramRect s_drawn;      // the part of the display buffer that the current frame has drawn to
 static DrawnPages s_replaced; // textures that were changed after the frame had used them
 static bool s_draws_kept_texture;
-static bool s_partial; // the current list began in the middle of a frame
+static bool s_partial; // set if the current list began in the middle of a frame
 
 constexpr size_t DISPLAYS = 4;
 static std::vector<VramRect> s_displays; // buffers that were shown, the latest first
@@ -59,7 +60,8 @@ static void close_list() {
     for (const Capture& capture : s_captures) {
         if (!capture.area.overlaps(display)) continue;
         FgPrim prim = capture.prim;
-        const VramRect seen = capture.area.clipped(display); // what lies beyond may differ from buffer to buffer
+        // Only the displayed part counts. The rest of the drawing area may differ from buffer to buffer.
+        const VramRect seen = capture.area.clipped(display);
         const int area[] = {seen.x0 - display.x0, seen.y0 - display.y0, seen.x1 - display.x0, seen.y1 - display.y0};
         u32 words[4];
         std::memcpy(words, area, sizeof words);
@@ -112,9 +114,11 @@ void fg_note_display(const VramRect& rect) {
     s_displays.insert(s_displays.begin(), rect);
 }
 
-// Drawing into another buffer begins another frame. The middle of the drawing area tells which buffer it is: televisions hide
-// its edges, and games that shake the screen also show areas slightly beside their buffers. Some drawing areas extend far
-// beyond the buffer, so only as much as a display has counts.
+// Finds out which display buffer the guest draws into. If it is another one than before, another frame begins.
+//
+// The middle of the drawing area decides which buffer it is. The edges can't, because televisions hide them, and games that
+// shake the screen also show areas slightly beside their buffers. Some drawing areas extend far beyond the buffer, so only the
+// part that is as large as the display counts.
 static void follow_buffer(const VramRect& drawn) {
     for (const VramRect& display : s_displays) {
         const int x = drawn.x0 + std::min(drawn.width(), display.width()) / 2;
@@ -154,8 +158,8 @@ static void note_shape(const GpuShape& shape, const RecordedTriangle* triangle) 
     if (shape.textured) {
         const VramRect texels = texels_shown(shape.texture, sw_uv_limits(shape), shape.rules.texture_window);
         const VramRect palette = palette_shown(shape.texture);
-        // Haze and trails use the current or the last picture as a texture. Its content changes, so they can't be drawn again
-        // later.
+        // Haze and trails use the current or the last picture as a texture. The content of that picture changes, so these
+        // effects can't be drawn again later.
         const FgList* const before = g_fg_history.newer;
         s_current->once |= texels.overlaps(g_fg_history.capturing) || (before && texels.overlaps(before->display)) ||
                            s_replaced.has(texels) || s_replaced.has(palette);
@@ -236,7 +240,8 @@ class Replay {
 public:
     Replay(const FgPair& frames, float t, float (*gaps)[4])
         : list_(frames.placed), x_(list_.prims.size() * 3), y_(list_.prims.size() * 3) {
-        constexpr float SAME_THING = 24; // pixels that a text or a needle may move
+        // Longest distance that a text or a needle may have moved, in pixels.
+        constexpr float SAME_THING = 24;
         fg_cam_place(list_.prims, &frames.fit, frames.places, t, x_.data(), y_.data(), gaps);
         fg_hud_lerp(list_.prims, frames.reference.prims, 1 - t, x_.data(), y_.data(), SAME_THING);
         g_recorded_rules = list_.rules;
@@ -257,7 +262,8 @@ public:
         gl_replay_moved(command.op, payload(command), x, y);
     }
 
-    // Replays settings and operations on wide pictures, the latter only for the wide picture that is shown.
+    // Replays a command that changes settings or a wide picture. Commands for wide pictures that aren't shown have no effect.
+    // If `clears` is false, the shown one isn't cleared either.
     void set(const FgList::Command& command, bool clears) const {
         const bool clear = command.op == RTH_WIDE_CLEAR || command.op == RTH_WIDE_CLEAR_MARGINS;
         if (command.op != RTH_WIDE_TARGET && !clear) return gl_replay(command.op, payload(command));

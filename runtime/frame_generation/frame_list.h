@@ -1,4 +1,4 @@
-// Keeps the commands of the guest's last frames, and the triangles in them. Called on the render thread.
+// Keeps the drawing commands of the guest's last frames, and the triangles in them. Call these functions on the render thread.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"
@@ -8,32 +8,36 @@
 struct FgList {
     struct Command {
         int op;
-        size_t at; // of its payload in `bytes`
-        int prim;  // -1: no triangle that is displayed
+        size_t at; // offset of the payload in `bytes`
+        int prim;  // index in `prims`; -1 if no displayed triangle belongs to the command
         bool blended;
-        int shift;       // in wide pictures
-        bool is_widened; // stretched there, from edge to edge
+        int shift;       // number of columns by which it is moved in wide pictures
+        bool is_widened; // stretched from edge to edge in wide pictures
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;
     FgPrimList prims;
-    // The renderer's settings when the frame began
+    // The renderer's settings at the beginning of the frame.
     GlWide wide_state;
     WideRules rules;
 
-    u64 frame; // its number
+    u64 frame; // number of the frame
     bool valid;
-    bool painted; // images were copied to the display; they aren't drawn again
-    bool once;    // can't be drawn again at all: images were copied over the picture, or its textures changed during the frame
+    // Set if images were copied to the display. They aren't drawn again.
+    bool painted;
+    // Set if the frame can't be drawn again at all, because images were copied over the picture, or its textures changed during
+    // the frame.
+    bool once;
     DrawnPages textures;
     VramRect display;
-    bool wide; // shown from a wide picture
+    bool wide; // set if the display shows a wide picture
     int wide_width, wide_margin;
 
-    // What is shown, in columns from the display's left edge
+    // The displayed columns, counted from the left edge of the display.
     int left() const { return wide ? -wide_margin : 0; }
     int width() const { return wide ? wide_width : display.width(); }
-    float shown(const Command& command, float x) const { // in which column it is shown, if VRAM has it in column x
+    // Returns the column in which x is displayed. x is a column of VRAM, counted from the left edge of the display.
+    float shown(const Command& command, float x) const {
         if (!wide) return x;
         const float middle = float(display.width()) / 2, wider = float(wide_width) / float(display.width());
         return (command.is_widened ? middle + (x - middle) * wider : x) + float(command.shift);
@@ -41,29 +45,40 @@ struct FgList {
 };
 
 struct FgHistory {
-    FgList* older; // the last two complete frames
+    // The last two complete frames.
+    FgList* older;
     FgList* newer;
-    VramRect capturing; // display buffer that is being drawn; not valid: none yet
-    FgVec way;          // the camera's motion between the last two frames that were compared
+    // The display buffer that is being drawn. Not valid if there is none yet.
+    VramRect capturing;
+    // The camera's motion between the last two frames that were compared.
+    FgVec way;
 };
 extern FgHistory g_fg_history;
 
 void fg_capture(int op, const void* payload, u32 bytes);
-void fg_note_display(const VramRect& rect);           // a display buffer, known from now on
-void fg_rotate();                                     // the frame is complete
-void fg_history_break(bool in_middle);                // the next frame doesn't follow the last one
-void fg_keep_lists(const FgList* a, const FgList* b); // protects these lists from being overwritten; null: none
-// Returns false once after the guest has drawn into a texture of the kept lists, such as a mirror, which may be unfinished.
+// Registers an area of VRAM as a display buffer.
+void fg_note_display(const VramRect& rect);
+// Call when a frame is complete. It becomes the newer one of the last two.
+void fg_rotate();
+// Forgets all frames. Call when the next frame doesn't follow the last one. `in_middle`: the next list begins in the middle of
+// a frame.
+void fg_history_break(bool in_middle);
+// Protects two lists from being overwritten, until the next call. Both may be null.
+void fg_keep_lists(const FgList* a, const FgList* b);
+// Returns whether the textures of the kept lists can be used. Returns false once after the guest has drawn into one of them,
+// such as a mirror, which may be unfinished.
 bool fg_kept_textures_ready();
 
 // --- Drawing a list again. The caller sets up surfaces and the renderer's state ---
 
-struct FgPair { // two frames and the camera's motion between them; the placed frame's triangles are drawn
+// Two frames and the camera's motion between them. The triangles of the placed frame are drawn.
+struct FgPair {
     const FgList &placed, &reference;
     FgCamFit& fit;
     const std::vector<FgVertexPlace>& places;
 };
-// Draws everything as it is at moment t: 0 the reference frame's, 1 the placed frame's. `gaps`: see fg_cam_place.
+// Draws everything as it is at the moment t, from 0 (the reference frame) to 1 (the placed frame). fg_cam_place() describes
+// `gaps`.
 void fg_replay(const FgPair& frames, float t, float (*gaps)[4]);
-// Draws only these triangles, over an existing picture.
+// Draws only the triangles that are set in `which`, over an existing picture.
 void fg_replay_some(const FgPair& frames, float t, const std::vector<bool>& which);

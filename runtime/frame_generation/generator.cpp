@@ -20,7 +20,7 @@
 FgReport g_fg_report;
 FgSettings g_fg_settings;
 
-constexpr double SHARE = 0.85; // of a frame's time that drawing may take
+constexpr double SHARE = 0.85; // share of a frame's time that drawing may take
 constexpr double RECENTLY = 0.5;
 constexpr double A_MOMENT = 0.0005;
 static double seconds(u64 ns) { return double(ns) * 1e-9; }
@@ -28,18 +28,20 @@ static u64 nanoseconds(double s) { return u64(s * 1e9); }
 
 namespace {
 
-struct Pending { // pictures between two frames
+// The pictures between two frames that aren't shown yet.
+struct Pending {
     const FgList *older, *newer;
-    bool moves_older; // the older frame's triangles are drawn, not the newer one's
+    bool moves_older; // set if the triangles of the older frame are drawn, not those of the newer one
     u64 backpressure;
-    std::vector<u8> present; // the guest's request to show the newer one
+    std::vector<u8> present; // the guest's request to show the newer frame
 };
 
-struct Flip { // the guest's changes from one picture to the next
+// Keeps track of when the guest changes from one picture to the next.
+struct Flip {
     bool any;
     int x, y;
-    int vblanks; // since the last change
-    int length;  // vblanks for which the frame before was shown
+    int vblanks; // number of vertical blanks since the last change
+    int length;  // number of vertical blanks for which the previous frame was shown
     bool broken;
 };
 
@@ -48,9 +50,10 @@ struct Flip { // the guest's changes from one picture to the next
 static Pending s_pending;
 static FgTimetable s_times;
 static Flip s_flip;
-static GlTarget s_held; // the guest's picture, drawn and not shown yet
+static GlTarget s_held; // the guest's new picture, which isn't shown yet
 static bool s_is_held;
-static GlTarget s_middle, s_whole; // copies from VRAM and its wide picture, where the guest soon draws again
+// Copies of the guest's picture from VRAM and of its wide picture. The guest soon draws over the originals.
+static GlTarget s_middle, s_whole;
 static GlSurface s_surface, s_wide_surface;
 static FgCamFit s_fit;
 static std::vector<FgVertexPlace> s_places;
@@ -103,8 +106,8 @@ static bool fit_surfaces(const FgList& list) {
     return fit(s_surface, VRAM_W) && (!list.wide || fit(s_wide_surface, g_targets->wide.width));
 }
 
-// Where the camera's motion has uncovered a strip at a view's edge, the guest's picture is shown. `area`: the display and, in a
-// wide picture, its margins.
+// Copies strips of the guest's picture to where the camera's motion has uncovered the edge of a view. `area` is the display,
+// including the margins of a wide picture.
 static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const FgSpot& from, const FgSpot& to) {
     for (u32 i = 0; i < s_fit.views; i++) {
         const float* r = s_fit.view[i].rect;
@@ -132,15 +135,15 @@ static int wide_slot_of(const FgList& list) {
 
 namespace {
 
-// Where a picture is: the console's part of it, and the whole wide one with its margins.
+// The place of a picture: the part that the console shows, and the whole wide picture with its margins.
 struct Spots {
     FgSpot middle, whole;
 };
 
 } // namespace
 
-// Returns the guest's targets with surfaces of our own for VRAM and the shown wide picture, to draw a frame again. Other wide
-// pictures stay the guest's, because they may appear within this one.
+// Returns the targets for drawing a frame again. VRAM and the displayed wide picture are replaced with surfaces of our own.
+// Other wide pictures stay the guest's, because they may appear within this one.
 static GlTargets own_targets(const FgList& source, int slot) {
     GlTargets own = g_guest_targets;
     own.vram = s_surface;
@@ -162,7 +165,7 @@ static Spots own_spots(const FgList& list) {
     return {{s_surface.fbo, list.display.x0, list.display.y0}, {s_wide_surface.fbo, 0, list.display.y0}};
 }
 
-// Where the guest's picture is.
+// Returns the place of the guest's own picture.
 static Spots guest_spots(const FgList& list, int slot) {
     const GLuint wide = slot < 0 ? 0 : g_guest_targets.wide.slots[slot].fbo;
     return {{g_guest_targets.vram.fbo, list.display.x0, list.display.y0}, {wide, 0, list.display.y0}};
@@ -197,7 +200,7 @@ static void redraw(const FgPair& frames, float t, const FgList& newer, int slot,
     fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.whole.at(-left, 0), spots.whole.at(-left, 0));
 }
 
-// Returns false if too much of the picture would be wrong.
+// Draws the picture for `phase`, a position between the two frames. Returns false if too much of it would be wrong.
 static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot, const Spots& spots) {
     if (g_fg_settings.reproject) {
         const RpResult result = !s_fit.ok   ? RP_CANT
@@ -212,7 +215,7 @@ static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, i
     return true;
 }
 
-// Shows the picture the same way as the guest's own will be.
+// Shows the generated picture in the same way as the guest's own picture will be shown.
 static void show_generated() {
     g_present_kind.generated = true;
     g_instead_of_swap = [] {
@@ -224,8 +227,9 @@ static void show_generated() {
     g_present_kind.generated = false;
 }
 
-// Draws the picture for `phase`, a position between the two frames. If the older frame's triangles are used, the picture is
-// drawn at that frame's place in VRAM. The guest may already be drawing its next frame there, but on another surface.
+// Draws and shows the picture for `phase`, a position between the two frames. If the older frame's triangles are used, the
+// picture is drawn at that frame's place in VRAM. The guest may already be drawing its next frame there, but on another
+// surface.
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
     const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
@@ -242,7 +246,8 @@ static bool draw_picture_at(float phase) {
     copy_picture(kept_spots(), spots, newer, slot);
     GlTargets own = own_targets(source, slot);
     gl_draw_into(&own);
-    gpu_hd_textures_suppress_dumps(true); // VRAM has changed since the frame
+    // VRAM has changed since the frame was drawn, so its textures must not be dumped now.
+    gpu_hd_textures_suppress_dumps(true);
     const bool drawn = draw_moved({source, other, s_fit, s_places}, phase, newer, slot, spots);
     gpu_hd_textures_suppress_dumps(false);
     if (drawn) {
@@ -258,7 +263,7 @@ static bool draw_picture_at(float phase) {
 
 static bool has_shown_recently(u64 now) { return now - s_last_shown < nanoseconds(RECENTLY); }
 
-// The guest has to wait for this thread, so fewer pictures are generated from now on.
+// Reduces the number of generated pictures. Called when the guest has to wait for this thread.
 static void fall_behind(u64 now) {
     if (!has_shown_recently(now)) return;
     g_fg_report.trips_behind++;
@@ -312,7 +317,7 @@ static void trip(const char* reason, double now) {
 
 // Checks whether generated pictures may have caused problems since the last frame.
 static void look_for_trouble(u64 now, bool stale) {
-    constexpr double MOST_WAITING = 0.25; // of the frame's time
+    constexpr double MOST_WAITING = 0.25; // share of the frame's time
     constexpr u64 CHEAP_NS = 3000000;
     static u64 s_waited_before;
     const bool recently = has_shown_recently(now), cheap = g_fg_settings.reproject && s_last_cost.cpu_ns < CHEAP_NS;
@@ -322,7 +327,8 @@ static void look_for_trouble(u64 now, bool stale) {
         if (counts) trip("guest late", seconds(now));
     }
     const u64 waited = rt_backpressure_ns(), before = std::exchange(s_waited_before, waited);
-    if (waited > before) { // a new render thread counts from 0
+    // A lower value than before means that a new render thread has started to count from 0.
+    if (waited > before) {
         const bool counts = recently && seconds(waited - before) > MOST_WAITING * s_flip.length / g_fg_settings.guest_hz;
         (counts ? g_fg_report.trips_backed_up : g_fg_report.ignored_backpressure)++;
         if (counts) trip("queue backed up", seconds(now));
@@ -338,7 +344,7 @@ static void collect_costs(double budget) {
     }
 }
 
-// Returns why there can't be pictures between these two frames; null: there can.
+// Returns null if pictures can be generated between these two frames, or else the reason why they can't.
 static const char* unfit(const FgList* older, const FgList* newer) {
     if (!older || !older->valid) return "older list invalid";
     if (!newer || !newer->valid) return "newer list invalid";
@@ -391,8 +397,8 @@ static bool goes_on() {
     return false;
 }
 
-// Finds the camera's motion between the frames. If it moves forwards, the older frame's triangles are used, because that frame
-// shows more.
+// Finds the camera's motion between the frames. If the camera moves forwards, the triangles of the older frame are used,
+// because that frame shows more. Returns false if no pictures can be generated.
 static bool fit_frames(const FgList& older, const FgList& newer, int n) {
     FgCamParams params;
     if (g_fg_settings.reproject) {
@@ -404,7 +410,7 @@ static bool fit_frames(const FgList& older, const FgList& newer, int n) {
         return ok && goes_on();
     }
     fg_cam_fit(newer.prims, older.prims, params, &s_fit, &s_places);
-    const bool in_place = !newer.wide || older.display.x0 == newer.display.x0; // there is one wide picture for each buffer
+    const bool in_place = !newer.wide || older.display.x0 == newer.display.x0; // each display buffer has its own wide picture
     s_pending.moves_older = s_fit.ok && main_view().t[2] > 0 && in_place;
     if (!s_pending.moves_older) fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
     widen_views(newer);
@@ -444,7 +450,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     s_flip.vblanks++;
     if (s_flip.any && s_flip.x == request.x && s_flip.y == request.y) {
         g_fg_report.dups++;
-        return s_times.n > 0; // true: its picture is pending already
+        return s_times.n > 0; // true if the picture is already pending
     }
     finish_forced();
     end_pending();
@@ -484,7 +490,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     gl_present_replay(payload);
     g_instead_of_swap = nullptr;
     if (g_fg_settings.reproject) keep_for_bending(*h.newer);
-    if (!s_is_held) return true; // it looked like the previous one, so nothing was drawn
+    if (!s_is_held) return true; // the picture looked like the previous one, so nothing was drawn
     keep_picture(*h.newer);
     Pending& p = s_pending;
     p.older = h.older, p.newer = h.newer;
@@ -515,7 +521,8 @@ const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boun
 // --- Start and end; the emulation thread has the context ---
 
 void fg_start() {
-    const bool reproject = g_fg_settings.reproject; // its problems are over sooner, so pauses are shorter
+    // With this method, problems are over sooner, so the pauses after them are shorter.
+    const bool reproject = g_fg_settings.reproject;
     fg_breaker_init(&s_breaker, reproject ? 0.1 : 0.5, reproject ? 1 : 8, reproject ? 1 : 2);
     fg_cost_init(&s_cost, 2, 16);
     s_cost.clamp_spikes = reproject;

@@ -1,4 +1,4 @@
-// What the generator shares with its settings and reports.
+// Declarations that the generator shares with its settings and reports.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"
@@ -9,9 +9,10 @@
 
 struct FgSettings {
     bool reproject;
-    bool forced; // PSX_FRAME_GEN_FORCE: shows every picture, however long that takes
+    // Set by PSX_FRAME_GEN_FORCE. Every picture is then shown, however long that takes.
+    bool forced;
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
-    std::atomic<u64> hold_until{0}; // ns
+    std::atomic<u64> hold_until{0}; // in nanoseconds
     const char* hold_reason;
     std::atomic<bool> late{false}; // whether the guest's last frame was late
 };
@@ -23,23 +24,25 @@ struct FgReport {
     u64 flips, dups, flushed, not_planned, rejected;
     u64 ended_ahead, ended_backpressure, ended_phase; // how often generating ended early, by reason
     u64 trips_late, trips_backed_up, trips_behind;
-    u64 ignored_late, ignored_backpressure; // while nothing was generated
+    // Number of problems that were ignored, because generated pictures can't have caused them.
+    u64 ignored_late, ignored_backpressure;
     struct {
         u32 breaker, stale, held, room;
     } no_room; // frames for which no pictures were generated, by reason
     int last_n, slots;
-    double real_s;       // what drawing one of the guest's own frames takes
-    bool fits;           // the camera's motion between the last two was found
-    double fit_s;        // what that took
-    u64 known_triangles; // captured so far whose corners' origins in the geometry engine are known
+    double real_s; // time that it takes to draw one of the guest's own frames
+    bool fits;     // whether the camera's motion between the last two frames was found
+    double fit_s;  // time that the search for that motion took
+    // Number of triangles so far whose corners could be traced back to the geometry engine.
+    u64 known_triangles;
     struct {
         u64 with_older; // pictures for which both frames were warped
         double map_s, warp_s;
-        float depth_unit; // of precise depths, in the world's units
+        float depth_unit; // factor from precise depths to the world's unit
         u32 map_vertices;
     } warped;
     const char *no_plan, *reject;
-    FgCamFit fit; // the last good one
+    FgCamFit fit; // the last successful fit
 };
 extern FgReport g_fg_report;
 

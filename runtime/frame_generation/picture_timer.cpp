@@ -6,9 +6,9 @@
 constexpr u64 PICTURES = 4;
 static struct {
     GLuint queries[PICTURES];
-    bool timed[PICTURES]; // by the card as well
+    bool timed[PICTURES]; // set if the graphics card has measured the time as well
     u64 cpu_ns[PICTURES];
-    u64 begun, taken; // pictures, ever
+    u64 begun, taken; // total number of pictures
     u64 start, swaps_before;
     bool open, on_card;
 } s_timer;

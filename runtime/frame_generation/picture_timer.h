@@ -1,5 +1,5 @@
-// Measures what a generated picture costs the processor and the graphics card. The card's results arrive some pictures later.
-// Called on the thread with the context.
+// Measures how much time of the processor and the graphics card a generated picture takes. The card's results arrive some
+// pictures later. Call these functions on the thread that has the OpenGL context.
 #pragma once
 
 #include "common/types.h"
@@ -10,7 +10,10 @@ struct PictureCost {
 };
 
 void picture_timer_begin();
-void picture_timer_card_done(); // after the last command; what follows is only waiting for the display
+// Call after the last drawing command. The rest of the picture's time is only spent waiting for the display.
+void picture_timer_card_done();
 void picture_timer_end(bool drawn);
-bool picture_timer_take(PictureCost* out); // the oldest one that is known; false: none
-void picture_timer_free();                 // before the context is destroyed
+// Gets the oldest result that hasn't been taken yet. Returns false if there is none.
+bool picture_timer_take(PictureCost* out);
+// Call before the OpenGL context is destroyed.
+void picture_timer_free();

@@ -1,4 +1,4 @@
-// Where corners are at a moment between two frames.
+// Computes where the corners of triangles are at a moment between two frames.
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/rigid_motion.h"
 
@@ -10,7 +10,8 @@
 
 namespace {
 
-struct Camera { // moves points out of the reference frame's space
+// Moves points out of the reference frame's space.
+struct Camera {
     FgRotation turn;
     FgVec move;
 };
@@ -36,7 +37,7 @@ static Camera camera_at(const FgViewFit& view, double t) {
 static bool view_affine(const FgCamFit* fit, int view, float t, bool placed, float m[9], float v[3]) {
     if (!fit || view < 0 || view >= int(fit->views)) return false;
     Camera camera = camera_at(fit->view[view], t);
-    if (placed) { // back into the reference frame first
+    if (placed) { // first move the points back to the reference frame
         camera.turn = camera.turn * fg_rotation(fit->view[view].q).back();
         camera.move = camera.move - camera.turn * fg_vec(fit->view[view].t);
     }
@@ -77,7 +78,8 @@ static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit, cons
 
 namespace {
 
-struct Meeting { // shifts of all corners at one place of the screen
+// The shifts of all corners that are at the same place on the screen.
+struct Meeting {
     double x, y;
     int count;
 
@@ -88,14 +90,14 @@ using Meetings = std::unordered_map<u64, Meeting>;
 
 } // namespace
 
-// A key for the corner's place on the screen, to a sixteenth of a pixel.
+// Returns a key for the corner's place on the screen, which is rounded to a sixteenth of a pixel.
 static u64 meeting_place(const FgPrim& prim, size_t corner, int view) {
     return u64(u32(std::lrintf(16 * prim.x[corner]))) << 32 | (u32(std::lrintf(16 * prim.y[corner])) ^ u32(view) << 24);
 }
 
 static bool is_known(const FgVertexPlace& place) { return place.state == FG_CAMERA || place.state == FG_OBJECT; }
 
-// Keeps corners in the middle of another triangle's edge on that edge, or a crack would open there.
+// Keeps corners that are in the middle of another triangle's edge on that edge. Otherwise a crack would open there.
 static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
                                        std::vector<Shift>& shifts) {
     constexpr float CELL = 16;
@@ -160,7 +162,7 @@ static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::v
         }
 }
 
-// Keeps corners together that were at the same place.
+// Keeps corners together that were at the same place. Each of them gets the average of their shifts.
 static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places, std::vector<Shift>& shifts) {
     Meetings meetings(places.size());
     std::vector<const Meeting*> met(places.size());

@@ -18,7 +18,8 @@ struct Lens {
     float x, y, h;
 };
 
-struct Picture { // of a frame, with what it shows
+// A picture of the guest, and a map of what it shows.
+struct Picture {
     GlTarget colors, map;
     u64 frame;
 };
@@ -39,7 +40,7 @@ static struct {
 static Picture s_pictures[2];
 static int s_newest;
 
-// What is the same for all pictures between two frames.
+// Data that is the same for all pictures between two frames.
 static struct {
     u64 placed, reference;
     Lens lenses[FG_VIEWS];
@@ -73,7 +74,7 @@ static void draw_map(Picture& picture, const FgList& list, const PictureMap& map
     p_glBindVertexArray(s_gl.vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_gl.vbo);
     p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(MapVertex)), vertices.data(), GL_STREAM_DRAW);
-    // What is warped hides other things by its depth; the rest is drawn over it in the guest's order.
+    // Triangles with a known depth hide each other by that depth. All others are drawn over them in the guest's order.
     p_glEnable(GL_DEPTH_TEST);
     for (size_t from = 0, to; from < vertices.size(); from = to) {
         const bool deep = vertices[from].inverse_depth > 0;
@@ -104,8 +105,8 @@ static void find_lenses(const FgPair& frames) {
     }
 }
 
-// Does its work once for each pair of frames. A picture's map is only valid for one pair, because each has its own camera
-// motion.
+// Draws the maps of both pictures, once for each pair of frames. A map is only valid for one pair, because each pair has its
+// own camera motion.
 static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     if (s_pair.placed == frames.placed.frame && s_pair.reference == frames.reference.frame) return;
     s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
@@ -171,9 +172,10 @@ static void draw_into(const FgSpot& to, int w, int h) {
     p_glScissor(to.x * s, to.y * s, w * s, h * s);
 }
 
-// Draws both frames' worlds, the one closer in time first. Where that has holes, the other one shows what was behind.
+// Draws the worlds of both frames. The frame that is closer in time is drawn first. Where it has holes, the other one shows
+// what was behind.
 static void bend(const FgPair& frames, float t, const Picture& near, const Picture* other, bool older_first) {
-    constexpr GLuint COVERED = 0x80; // mask bits and glow use other bits
+    constexpr GLuint COVERED = 0x80; // mask bits and glow use the other bits of the stencil
     p_glEnable(GL_DEPTH_TEST);
     p_glDepthFunc(GL_LESS);
     p_glClearDepth(1);
@@ -193,8 +195,8 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
     p_glDisable(GL_DEPTH_TEST);
 }
 
-// Draws text and displays over the warped picture. Where a needle was, the other frame's picture is shown. `left`: the
-// picture's column that belongs at `to`.
+// Draws text and displays over the warped picture. Where a needle was, the other frame's picture is shown. `left` is the column
+// of the picture that is drawn at `to`.
 static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
     static const bool s_no_other = env_on("PSX_RP_NOPREV");
     const int s = g_targets->vram.scale;

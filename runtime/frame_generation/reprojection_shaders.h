@@ -1,9 +1,10 @@
-// GLSL of reprojection.cpp.
+// The shaders of reprojection.cpp, in GLSL.
 #pragma once
 
 // clang-format off
 
-// A map of what the picture shows, with four texels for each of the console's pixels: inverse depth, kind, view.
+// Draws a map of what the picture shows. The map has four texels for each of the console's pixels, with their inverse depth,
+// kind and view.
 inline constexpr char MAP_VERTEX[] = R"(#version 330
 layout(location = 0) in vec4 a_place; // x, y in pixels, inverse depth, kind
 layout(location = 1) in float a_view;
@@ -24,7 +25,8 @@ out vec4 frag;
 void main() { frag = vec4(v_inverse, v_kind, 1.0); }
 )";
 
-// A mesh with a cell for each of the console's pixels. Cells that the camera's motion tears apart aren't drawn.
+// Draws the picture as a mesh with a cell for each of the console's pixels. Cells that the camera's motion tears apart aren't
+// drawn.
 inline constexpr char WARP_VERTEX[] = R"(#version 330
 uniform sampler2D u_map;
 uniform ivec2 u_cells;
@@ -84,7 +86,7 @@ void main() {
 }
 )";
 
-// Text and displays stay in place. Where a part of them moved, the other frame shows the background.
+// Draws text and displays, which stay in place. Where a part of them has moved, the other frame shows the background.
 inline constexpr char STILL_FRAGMENT[] = R"(#version 330
 uniform sampler2D u_src, u_map, u_other;
 uniform ivec2 u_origin;

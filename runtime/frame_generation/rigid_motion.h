@@ -1,4 +1,4 @@
-// Turning and moving points in space.
+// Vectors and rotations, to turn and move points in space.
 #pragma once
 
 #include <cmath>

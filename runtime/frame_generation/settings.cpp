@@ -42,7 +42,7 @@ void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz) {
 }
 
 void gl_renderer_frame_gen_hold(int kind, double seconds) {
-    // Warped pictures cost almost the same at any scale.
+    // Warped pictures cost almost the same at any scale, so they continue if a resolution is over its budget.
     const bool reproject = g_fg_settings.reproject;
     if (!g_frame_generator || (reproject && kind == FG_HOLD_OVER_BUDGET)) return;
     if (seconds <= 0) seconds = 0.1;

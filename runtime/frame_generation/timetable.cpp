@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-constexpr double ALMOST_A_PERIOD = 0.985; // of a period: refreshes and frames never coincide exactly
+// As a fraction of a period. It is less than 1, because refreshes and frames never coincide exactly.
+constexpr double ALMOST_A_PERIOD = 0.985;
 
 int fg_slots(double period, double rate) {
     constexpr int MOST = 64;
@@ -12,8 +13,8 @@ int fg_slots(double period, double rate) {
     return slots;
 }
 
-// One picture for each refresh if there are enough. Fewer are spread over the frame, or the picture would freeze for the rest
-// of it.
+// If there are enough pictures, each refresh shows another one. Fewer pictures are spread over the frame, because the picture
+// would freeze for the rest of it otherwise.
 double fg_step_s(double period, double rate, int n) {
     const int pictures = std::max(n, 0) + 1;
     if (rate > 0 && pictures >= fg_slots(period, rate)) return 1 / rate;

@@ -17,14 +17,14 @@ using Triangles = std::vector<MapVertex>;
 enum Kind { // the shaders use the same numbers
     STILL,  // text, displays, insets, and what moves with the camera or fills much of the view
     WARPED, // the world
-    OBJECT, // small, and it isn't known where it was
-    NEEDLE, // a small part of a display that moved: drawn again
+    OBJECT, // small, with an unknown previous position
+    NEEDLE, // a small part of a display that has moved; it is drawn again
     FAR,    // large, and so far away that its depth isn't known
-    MOVES,  // by itself: drawn again
-    LIGHT,  // moves as well, but would be added twice: it is warped with what lies beneath
+    MOVES,  // moves by itself; it is drawn again
+    LIGHT,  // moves as well, but is warped with what lies beneath, because drawing it again would add it twice
 };
 
-constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: practically infinite
+constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse depth of something that is practically infinitely far away
 
 struct Classified {
     Kind kind;
@@ -36,7 +36,8 @@ struct Classified {
 struct Corner {
     FgVertexState state;
     float moved; // pixels on the screen, for FG_OBJECT
-    u64 name;    // identifies this very corner: all trees of a kind have the same ids
+    // Identifies this particular corner. The ids of FgPrim don't: all trees of a kind have the same ones.
+    u64 name;
 };
 
 } // namespace
@@ -57,7 +58,7 @@ static bool is_inset(const FgCamFit& fit, const FgPrim& prim) {
     return view >= 0 && fit.is_small(view);
 }
 
-// Returns the factor from precise depths, which are in the geometry engine's unit, to the world's unit.
+// Returns the factor that converts precise depths from the geometry engine's unit to the world's unit.
 static float depth_unit(const FgPrimList& prims) {
     std::vector<float> ratios;
     for (const FgPrim& prim : prims)
@@ -94,15 +95,16 @@ static bool is_standing(const Corner& corner, const FgPrim& prim, size_t c) {
     return corner.state == FG_CAMERA && prim.seen[c][2] >= 1;
 }
 
-// Things that move by themselves, found by the corners that their triangles share. All triangles of a thing are treated alike,
-// or it would be torn apart.
+// Finds objects that move by themselves, by the corners that their triangles share. All triangles of an object are treated
+// alike, because it would be torn apart otherwise.
 class Things {
 public:
     Things(const FgPair& frames, const std::vector<Corner>& corners) {
         const FgPrimList& prims = frames.placed.prims;
         for (size_t i = 0; i < prims.size(); i++) {
             int first = -1;
-            const bool stands = stands_partly(prims[i], &corners[3 * i]); // another thing may share the same corner
+            // The corners of a triangle that is partly fixed may belong to different objects.
+            const bool stands = stands_partly(prims[i], &corners[3 * i]);
             for (size_t c = 0; c < 3; c++) {
                 const Corner& corner = corners[3 * i + c];
                 if (corner.state != FG_OBJECT) continue;
@@ -145,11 +147,11 @@ private:
         float area() const { return std::max(x1 - x0, 0.0f) * std::max(y1 - y0, 0.0f); }
     };
     struct Thing {
-        int whole; // the thing that it has been joined to, or itself
+        int whole; // index of the object that this one has been joined to, or its own index
         float moved = 0;
         Box seen = {}; // where it is on the screen
-        // Triangles that move completely, and those that are partly fixed. A wave has more of the latter, and isn't drawn
-        // again, because the light that lies on it wouldn't be either.
+        // Number of triangles that move completely, and of those that are partly fixed. A wave has more of the latter. It isn't
+        // drawn again, because the light on its surface wouldn't be drawn again either.
         int free = 0, hanging = 0;
     };
 
@@ -159,8 +161,8 @@ private:
         return stands;
     }
 
-    // A car's lamps may have corners of their own and, when it turns, some of them hardly move. They have to be drawn again
-    // with the car, or it would cover them.
+    // Finds parts that lie on a moving object. A car's lamps may have corners of their own and, when the car turns, some of
+    // them hardly move. The lamps have to be drawn again with the car, because it would cover them otherwise.
     void find_overlying_parts(const FgPrimList& prims, const std::vector<Corner>& corners) {
         std::unordered_map<int, Box> moving; // where moving things are on the screen
         for (size_t i = 0; i < prims.size(); i++) {
@@ -199,7 +201,7 @@ private:
         return a;
     }
 
-    std::unordered_map<u64, int> corners_; // by their names
+    std::unordered_map<u64, int> corners_; // index of the object that each corner belongs to, by Corner::name
     std::vector<Thing> things_;
     std::unordered_set<u64> carried_;
     float most_;
@@ -221,7 +223,7 @@ static Classified classify_solid(const FgCamFit& fit, const FgList& list, const 
     if (standing == 3 && bends(fit, view)) return c;
     if (own >= 0 && !standing) return {things.moves(corners[own]) ? moves : STILL, 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
-    // Its own motion is ignored: its depth is known, and it may be closer than everything else.
+    // The triangle's own motion is ignored, because its depth is known, and it may be closer than everything else.
     if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
@@ -238,11 +240,12 @@ static std::vector<Classified> classify_placed(const FgPair& frames, const std::
     return all;
 }
 
-// Treats each of the other frame's corners like the placed frame's corner that was closest to it then.
+// Looks up how to treat the corners of the other frame. Each of them is treated like the placed frame's corner that was closest
+// to it at that time.
 class OlderCorners {
 public:
     OlderCorners(const FgPair& frames, const std::vector<Corner>& corners) {
-        float m[FG_VIEWS][9], v[FG_VIEWS][3]; // back to the other frame's space
+        float m[FG_VIEWS][9], v[FG_VIEWS][3]; // transformation back to the other frame's space
         for (int view = 0; view < FG_VIEWS; view++) fg_view_affine(&frames.fit, view, 0, m[view], v[view]);
         std::unordered_set<u64> known;
         for (size_t i = 0; i < corners.size(); i++) {
@@ -303,15 +306,17 @@ static void add_rect(Triangles& map, const FgList& list, const VramRect& r, cons
         add(map, at.first, at.second, {STILL, 0, {}}, 0);
 }
 
-static bool is_element(float w, float h) { return w <= 160 && h <= 120; } // small enough for a part of a display
+// Returns whether something of this size can be part of a display.
+static bool is_element(float w, float h) { return w <= 160 && h <= 120; }
 
-// A glow or a shadow is warped with what lies beneath. Letters may be transparent as well, but they are smaller.
+// Returns whether the command draws a glow or a shadow, which is warped with what lies beneath. Letters may be transparent as
+// well, but they are smaller.
 static bool is_light(const FgList::Command& command, float w, float h) {
     constexpr float SMALLEST = 96;
     return command.blended && std::max(w, h) > SMALLEST;
 }
 
-// Returns the first triangle that belongs to displays: these are drawn over the world, after its last triangle.
+// Returns the index of the first triangle that belongs to displays. Games draw these over the world, after its last triangle.
 static size_t first_element(const FgList& list, const FgCamFit& fit) {
     size_t i = list.prims.size();
     while (i > 0 && (list.prims[i - 1].is_flat() || is_inset(fit, list.prims[i - 1]))) i--;
@@ -344,7 +349,8 @@ static void add_elements(Triangles& map, const FgList& list, const FgCamFit& fit
     }
 }
 
-// Returns how much of the largest view is world with unknown depth: large flat triangles among the world's own.
+// Returns the share of the largest view that shows parts of the world with unknown depth. These are large flat triangles that
+// are drawn among the world's own.
 static float unplaced_share(const FgList& list, const FgCamFit& fit) {
     const size_t end = first_element(list, fit);
     float area = 0;

@@ -1,5 +1,6 @@
-// What two frames show, for the picture between them: which triangles are warped and how far away they are, which ones are drawn
-// again, and which ones stay. That is decided here, without the graphics card; reprojection.cpp draws it.
+// Classifies what two frames show, for the picture between them: which triangles are warped and how far away they are, which
+// ones are drawn again, and which ones stay in place. This part doesn't need the graphics card. reprojection.cpp draws the
+// result.
 #pragma once
 
 #include "runtime/frame_generation/frame_list.h"
@@ -11,12 +12,15 @@ struct MapVertex {
 };
 struct PictureMap {
     std::vector<MapVertex> triangles; // in the guest's order
-    std::array<float, 4> background;  // inverse depth, kind, view, and whether they are known: where there is no triangle
+    // What is shown where there is no triangle: inverse depth, kind, view, and whether these are known.
+    std::array<float, 4> background;
 };
 struct PairMap {
     PictureMap placed, reference;
-    std::vector<bool> movers, needles; // triangles of the placed frame that are drawn again
+    // The triangles of the placed frame that are drawn again.
+    std::vector<bool> movers, needles;
     bool any_mover, any_needle;
-    float unplaced; // how much of the largest view is world with unknown depth
+    float unplaced; // share of the largest view that shows parts of the world with unknown depth
 };
-PairMap map_pair(const FgPair& frames, bool with_reference); // else `reference` stays empty
+// If with_reference is false, PairMap::reference stays empty.
+PairMap map_pair(const FgPair& frames, bool with_reference);

@@ -1,4 +1,4 @@
-// The drawing port: puts words together into commands, streams uploads into VRAM and draws polylines as they arrive.
+// The GPU's drawing port. It puts words together into commands, streams uploads into VRAM, and draws polylines as they arrive.
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu_local.h"
@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
-// The pixels of the current upload, row by row, until the renderer gets them at the end. If the mask test is on, the buffer
-// starts with VRAM's old pixels.
+// Collects the pixels of the current upload, row by row. The renderer gets them when the upload is complete. If the mask test
+// is on, the buffer starts with VRAM's old pixels.
 static u16 s_upload_pixels[VRAM_PIXELS];
 void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
@@ -46,7 +46,7 @@ void gpu_set_gp0_source(u32 addr) { g_gpu.gp0_next_source_addr = addr; }
 
 // --- Uploads ---
 
-// A transfer's size of 0 means all of VRAM's width or height.
+// Reads the position and size of a transfer from the command. A size of 0 means the full width or height of VRAM.
 static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
     const u32 position = g_gpu.gp0_cmd_buf[1], size = g_gpu.gp0_cmd_buf[2];
     *x = position % VRAM_W;
@@ -55,7 +55,8 @@ static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
     *h = (size >> 16) % VRAM_H ? (size >> 16) % VRAM_H : VRAM_H;
 }
 
-// Pixels that have the mask bit are kept. VRAM can't change there during the upload, so it is read once.
+// Reads the old pixels if the mask test is on, because those with the mask bit are kept. VRAM can't change there during the
+// upload, so they are only read once.
 static void fetch_masked_pixels() {
     const GpuState& g = g_gpu;
     if (g.check_mask_bit) gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
@@ -130,7 +131,8 @@ static void upload_word(u32 word) {
     if (g.gp0_state == GP0_UPLOAD) upload_pixel(u16(word >> 16)); // the last word may hold only one pixel
 }
 
-// The fast path, for nearly all of an upload: takes as many words as fit into the current row without completing it.
+// Takes as many words as fit into the current row without completing it. This is the fast path, which handles nearly all of an
+// upload.
 static u32 upload_within_row(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
     if (g.gp0_state != GP0_UPLOAD || g.check_mask_bit || g.set_mask_bit || g_psx_vram_dirty_tracking || g_gpu_upload_record)
@@ -201,7 +203,7 @@ static void polyline_vertex(u32 word, bool draw) {
     g.polyline_prev_c = g.polyline_color;
 }
 
-// The first two words are always vertices, even if they look like the terminator.
+// Handles the next word of a flat polyline. The first two words are always vertices, even if they look like the terminator.
 static void flat_polyline_word(u32 word) {
     GpuState& g = g_gpu;
     if (g.polyline_has_prev > 1 && gpu_ends_polyline(word)) {
@@ -212,7 +214,8 @@ static void flat_polyline_word(u32 word) {
     if (g.polyline_has_prev < 2) g.polyline_has_prev++;
 }
 
-// polyline_has_prev tells what comes next: 0 first vertex, 1 color, 2 vertex, 3 color or terminator.
+// Handles the next word of a shaded polyline. polyline_has_prev says what that is: 0 first vertex, 1 color, 2 vertex, 3 color
+// or terminator.
 static void shaded_polyline_word(u32 word) {
     GpuState& g = g_gpu;
     switch (g.polyline_has_prev) {
@@ -257,7 +260,8 @@ static void parameter(u32 word) {
     GpuState& g = g_gpu;
     g.gp0_cmd_buf[g.gp0_words_collected++] = word;
     if (g.gp0_words_collected < g.gp0_words_needed) return;
-    g.gp0_state = GP0_COMMAND; // before the command runs: it may start an upload
+    // The state changes before the command runs, because the command may start an upload.
+    g.gp0_state = GP0_COMMAND;
     gp0_execute_command();
 }
 
@@ -272,7 +276,8 @@ void gpu_write_gp0(u32 word) {
     }
 }
 
-// Executes the command at `words` if all of it has arrived. Returns how many words it has, else 0.
+// Executes the command at `words` if all of its words have arrived. Returns how many words the command has, or 0 if it wasn't
+// executed.
 static u32 whole_command(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
     const int needed = WORD_COUNTS[words[3]]; // the opcode is a word's highest byte

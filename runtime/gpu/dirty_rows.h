@@ -1,10 +1,11 @@
-// Which of VRAM's 512 rows were written since the record was last cleared. While tracking is off, all rows count as written, so
-// a reader needn't check whether it is on.
+// Keeps track of which of VRAM's 512 rows were written since the record was last cleared. While tracking is off, all rows count
+// as written, so readers needn't check whether it is on.
 #pragma once
 
 #include "common/types.h"
 
-extern bool g_psx_vram_dirty_tracking; // writers test this before they mark
+// True while tracking is on. Code that writes to VRAM checks this before it marks rows.
+extern bool g_psx_vram_dirty_tracking;
 
 void gpu_vram_dirty_set_tracking(int on);
 int gpu_vram_dirty_tracking();
@@ -17,5 +18,7 @@ void gpu_vram_dirty_clear();
 
 int gpu_vram_dirty_any();
 u32 gpu_vram_dirty_row_count();
-const u64* gpu_vram_dirty_mask();    // eight words; row r is bit r & 63 of word r >> 6. Only valid while tracking is on
-int gpu_vram_dirty_verify_enabled(); // PSX_NET_VRAM_DIRTY_VERIFY: check the rows against a full copy
+// Returns eight words with a bit for each row: row r is bit r & 63 of word r >> 6. Only valid while tracking is on.
+const u64* gpu_vram_dirty_mask();
+// Returns whether the rows should be checked against a full copy of VRAM (PSX_NET_VRAM_DIRTY_VERIFY).
+int gpu_vram_dirty_verify_enabled();

@@ -1,4 +1,4 @@
-// Where the displayed picture lies in VRAM, and its pixels.
+// Finds out where the displayed picture is in VRAM, and reads its pixels.
 #include "runtime/gpu/display.h"
 
 #include "common/log.h"
@@ -17,7 +17,7 @@
 namespace {
 
 struct VideoStandard {
-    i32 first_line, last_line; // what a television shows
+    i32 first_line, last_line; // the lines that a television shows
     i32 field_lines;
     i32 middle; // first plus last line of a centered picture
 };
@@ -34,7 +34,7 @@ static i32 display_width() {
     return i32(std::clamp(width, 4u, 640u));
 }
 
-// How many picture lines belong to each line of a field: two only where the display is interlaced.
+// Returns how many lines of the picture belong to each line of a field. That is two only if the display is interlaced.
 static i32 lines_per_scan() { return g_gpu.vres && g_gpu.vertical_interlace ? 2 : 1; }
 
 static void vertical_geometry(GpuDisplayInfo* out) {
@@ -76,8 +76,8 @@ static GpuDisplayInfo work_out_display_info() {
     return info;
 }
 
-// Cached, because a wide picture asks several times for each primitive. Comparing the registers finds every change, however
-// they were written.
+// The result is cached, because a wide picture asks for it several times for each primitive. Comparing the registers finds
+// every change, however they were written.
 void gpu_get_display_info(GpuDisplayInfo* out) {
     constexpr size_t FIRST = offsetof(GpuState, hres1), BEHIND = offsetof(GpuState, gpuread_latch);
     struct Latest {
@@ -110,7 +110,8 @@ ScreenPart gpu_display_screen_part() {
     const i32 x1 = i32(g_gpu.h_display_x1), x2 = i32(g_gpu.h_display_x2), fields = lines_per_scan();
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    // PAL has more lines than games need. A picture that is off center by no more than half the spare ones counts as centered.
+    // PAL has more lines than games need. A picture counts as centered if it is off center by no more than half of the spare
+    // lines.
     const i32 lower = info.center_offset / fields, spare = (video_standard().field_lines - SCREEN_LINES) / 2;
     ScreenPart part = {info.height / fields, 0, lower - std::clamp(lower, -spare, spare), 0};
     if (x1 < x2) part.ticks = x2 - x1, part.right = (x1 + x2 - SCREEN_TICKS) / 2 - FIRST_TICK;
@@ -138,7 +139,7 @@ int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
 static int s_screen_kind = GPU_SCREEN_RAW;
 static bool s_screen_ready;
 static u32 s_screen_changes;
-static ColorLut* s_screen_lut; // null: colors as they are
+static ColorLut* s_screen_lut; // null if colors don't change
 
 void gpu_set_screen_kind(int kind) {
     if (kind < GPU_SCREEN_RAW || kind > GPU_SCREEN_TRINITRON) kind = GPU_SCREEN_RAW;
@@ -234,7 +235,7 @@ void gpu_color_movie(u32* pixels, size_t count) {
     const ColorLut* lut = screen_lut();
     if (!lut) return;
     for (u32& p : std::span(pixels, count)) {
-        // Starts at the next darker of the console's colors, and interpolates along each channel.
+        // Starts with the next darker color that the console has, and interpolates along each channel.
         const i32 at[] = {i32(p >> 16 & 255) * 31, i32(p >> 8 & 255) * 31, i32(p & 255) * 31};
         const u8* from = lut->rgb[at[0] / 255 | at[1] / 255 << 5 | at[2] / 255 << 10];
         i32 color[] = {from[0] * 255, from[1] * 255, from[2] * 255};
@@ -248,7 +249,7 @@ void gpu_color_movie(u32* pixels, size_t count) {
     }
 }
 
-// Returns how many 24-bit pixels the uploaded columns from x on contain.
+// Returns how many 24-bit pixels are in the uploaded columns, from column x on.
 static u32 uploaded_pixels(u32 x) {
     x %= VRAM_W;
     const u32 bytes = x < g_gpu.d24_upload_x1 ? (g_gpu.d24_upload_x1 - x) * 2 : 0;
@@ -260,7 +261,7 @@ u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst
     std::fill_n(dst, size_t(width) * u32(d->frame_height), BLACK);
     if (d->content_offset < 0 || d->content_offset >= d->frame_height) return 0;
 
-    // The tail of each line stays black: the margin, and what the guest hasn't uploaded yet.
+    // The end of each line stays black: the margin, and the columns that the guest hasn't uploaded yet.
     u32 visible = width;
     if (width > 7 && trailing_margin > 0 && trailing_margin < width) {
         visible = width - trailing_margin;

@@ -65,7 +65,7 @@ static void read_header(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ct
     walk->phase = PACKET;
     walk->emit = 1;
     if (ops->on_header) ops->on_header(ctx, addr, header);
-    if (walk->phase != PACKET || walk->node_words) return; // a packet begins in the header's cycle
+    if (walk->phase != PACKET || walk->node_words) return; // the packet begins in the same cycle as its header
 
     walk->empty_nodes++;
     const int emit = wanted(walk, ops, ctx);
@@ -87,8 +87,8 @@ static void hand_on_word(const DmaGpuLlOps* ops, void* ctx, u32 unmapped) {
     if (ops->on_word) ops->on_word(ctx, addr, word);
 }
 
-// Reads payload words. The first one's cycle has already been counted; returns how many of the remaining `cycles` the others
-// took.
+// Reads payload words. The cycle of the first word has already been counted. Returns how many of the remaining `cycles` the
+// other words took.
 static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     const u32 addr = walk->node_addr + 4 + 4 * walk->word_index;
     u32 further = std::min(cycles, walk->node_words - walk->word_index - 1);
@@ -106,7 +106,8 @@ static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* o
     return further;
 }
 
-// `cycles` are left after the one that this step has waited for. Returns how many of them it used.
+// Runs the next step. `cycles` are the cycles that are left after the one for which this step has waited. Returns how many of
+// them the step used.
 static u32 step(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     walk->wait = 0;
     switch (walk->phase) {

@@ -4,11 +4,11 @@
 
 #include "common/types.h"
 
-// One walk. The caller owns it and may copy or save it; every field is plain data.
+// The state of a walk. The caller owns it, and may copy or save it, because every field is plain data.
 struct DmaGpuLinkedList {
     u8 active;
     u8 phase; // 1 read a header, 2 begin the node's packet, 3 read payload words
-    u8 emit;  // the current node's payload is read and handed on
+    u8 emit;  // set if the payload of the current node is read and passed on
     u8 failed;
     u32 start_addr;
     u32 node_addr;
@@ -18,13 +18,14 @@ struct DmaGpuLinkedList {
     u32 wait; // guest cycles before the next step
     u32 nodes;
     u32 node_cap;
-    u32 words; // headers and payload
+    u32 words; // number of words read so far, including headers
     i32 empty_nodes;
 };
 
-// Only read_word is required. begin_packet returns whether the node's payload is wanted. on_words gets as many words of payload
-// at once as there are cycles for, with their address before mapping; if it returns 0, the next word goes through read_word and
-// on_word instead.
+// The callbacks of a walk. Only read_word is required.
+//
+// begin_packet returns whether the payload of the node is wanted. on_words gets as many words of payload at once as there are
+// cycles for, with their address before mapping. If it returns 0, the next word goes through read_word and on_word instead.
 struct DmaGpuLlOps {
     u32 (*map_addr)(void* ctx, u32 addr);
     u32 (*read_word)(void* ctx, u32 addr);
@@ -35,9 +36,11 @@ struct DmaGpuLlOps {
     int (*on_words)(void* ctx, u32 addr, u32 count) = nullptr;
 };
 
-// node_cap stops lists that are linked in a circle.
+// Starts a walk at `addr`. It fails after node_cap nodes, because a list may be linked in a circle.
 void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap);
 void dma_gpu_ll_cancel(DmaGpuLinkedList* walk);
-u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk); // 0xFFFFFFFF when inactive
-// Callbacks may cancel or restart the walk; the call then returns after the step in progress.
+// Returns the number of cycles until the next step, or 0xFFFFFFFF if there is no active walk.
+u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk);
+// Continues the walk for this many cycles. Callbacks may cancel or restart it. The function then returns after the step in
+// progress.
 void dma_gpu_ll_advance(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx);

@@ -1,4 +1,4 @@
-// What complete commands do: drawing environment, fills and copies, lines and rectangles.
+// Executes complete commands: drawing environment, fills and copies, lines and rectangles.
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
@@ -36,7 +36,7 @@ GpuShape gpu_shape(GpuShape::Kind kind, const u32* words) {
         shape.texture = {u16(g.texpage()), u16((words[2] >> 16 & 63) * 16), u16(words[2] >> 22 & 511)};
     shape.rules.blending = command >> 25 & 1 ? int(g.semi_transparency) : -1;
     shape.rules.mask = g.mask_bits();
-    const bool has_shades = shape.textured ? !shape.raw : shape.shaded; // finer than the 5 bits of a channel
+    const bool has_shades = shape.textured ? !shape.raw : shape.shaded; // set if colors are finer than the 5 bits of a channel
     shape.rules.dither = g.dither_enabled && (kind == GpuShape::LINE || (kind == GpuShape::TRIANGLE && has_shades));
     shape.rules.texture_window = g.texture_window_value;
     const auto row = [](u32 y) { return std::min(int(y), VRAM_H - 1); };
@@ -117,7 +117,7 @@ static void copy(const u32* words) {
 
 // --- Lines ---
 
-// Leaves the bar between two players' halves out of the wide picture, which shows only one of them.
+// Draws the bar between the halves of two players. The bar is left out of the wide picture, which shows only one of them.
 static void draw_divider(const GpuShape& shape) {
     gr_wide_disable_target();
     gr_draw(shape);
@@ -196,7 +196,7 @@ static void rectangle(const u32* words) {
     if (!pixels || !frame_has_room(pixels)) return;
 
     if (textured) {
-        // A flipped rectangle begins with an odd column.
+        // A rectangle that is flipped horizontally always begins with an odd column.
         first.u = int((words[2] & 0xFF) | g.flip_x), first.v = int(words[2] >> 8 & 0xFF);
         beyond.u = first.u + size.w * g.texel_step_x(), beyond.v = first.v + size.h * g.texel_step_y();
         if (g_ws_host_packets && kind == 3)
@@ -212,14 +212,14 @@ static void rectangle(const u32* words) {
 
 // --- Interrupt ---
 
-// An interrupt that the guest hasn't acknowledged yet (GP1 02) isn't requested again.
+// Requests an interrupt, unless the guest still has to acknowledge the last one (GP1 02).
 static void request_interrupt() {
     if (!std::exchange(g_gpu.irq1_flag, 1u)) psx_irq_raise(IRQ_GPU, 0);
 }
 
 // --- Dispatch ---
 
-// With two players, what they share on the screen may have to be drawn once for each of them.
+// Draws the current command. With two players, things that they share on the screen may have to be drawn once for each of them.
 static void draw_copies(void (*draw)(const u32* words)) {
     const int copies = g_ws_on ? ws_ui_copies() : 1;
     for (int i = 0; i < copies; i++) {

@@ -1,4 +1,4 @@
-// What the GPU's files share.
+// Declarations that the GPU's files share.
 #pragma once
 
 #include "runtime/gpu/state.h"
@@ -21,34 +21,43 @@ struct Vertex {
 inline Vertex parse_vertex(u32 word) { return {g_ws_full_x ? i16(word) : sign_extend_11(word), sign_extend_11(word >> 16)}; }
 inline Vertex with_offset(Vertex v) { return {v.x + g_gpu.draw_offset_x, v.y + g_gpu.draw_offset_y}; }
 
-// How long a pixel is shown, in ticks of the video clock.
+// Returns how long a pixel is shown, in ticks of the video clock.
 inline u32 dot_ticks() {
     constexpr u32 TICKS[] = {10, 8, 5, 4};
     return g_gpu.hres2 ? 7 : TICKS[g_gpu.hres1 & 3];
 }
-void gpu_update_timing(); // passes the display mode's timing to the timers
+// Passes the timing of the display mode to the timers.
+void gpu_update_timing();
 
 // The console drops larger primitives instead of clipping them.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;
 
-u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // how many of the box's pixels are in the drawing area
+// Returns how many pixels of this box are in the drawing area.
+u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom);
 
-// Limits how many pixels a guest can draw per frame: our chip is never busy, so a guest that draws without pause would freeze
-// the player's window. Once this returns false, nothing may be drawn until the next vertical blank. Pixels are counted, not
-// time, so that VRAM is the same on every machine.
+// Returns whether the guest may draw this many pixels.
+//
+// The number of pixels per frame is limited. Our GPU is never busy, so a guest that draws without pause would freeze the
+// player's window. Once this function returns false, nothing may be drawn until the next vertical blank. Pixels are counted
+// instead of time, so that VRAM is the same on every machine.
 bool frame_has_room(u32 pixels);
 inline u32 line_pixels(Vertex a, Vertex b) { return u32(std::max(std::abs(b.x - a.x), std::abs(b.y - a.y))) + 1; }
 
 // --- commands.cpp ---
-void gp0_abort(); // drops an incomplete command; pixels that an upload has already brought are kept
+// Drops an incomplete command. Pixels that an upload has already brought are kept.
+void gp0_abort();
 void gp0_start_upload();
 void gp0_start_download();
-void gp0_resume_upload();       // after another state was loaded
-void gp0_add_upload(u16* vram); // copies the pixels that the current upload has brought so far to `vram`
+// Continues an upload after another state was loaded.
+void gp0_resume_upload();
+// Copies the pixels that the current upload has brought so far to `vram`.
+void gp0_add_upload(u16* vram);
 
 // --- execute.cpp, polygons.cpp ---
-void gp0_command_begins(); // tells diagnostics and the widescreen engine
+// Tells diagnostics and the widescreen engine that a command begins.
+void gp0_command_begins();
 void gp0_execute_command();
 void gp0_draw_polygon();
-// Returns false and draws nothing if a rectangle on whole pixels is enough.
+// Draws a rectangle that was squeezed for a wider picture. Returns false, and draws nothing, if a rectangle on whole pixels is
+// enough.
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given);

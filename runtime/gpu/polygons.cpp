@@ -1,5 +1,5 @@
-// Triangles and quads. All sixteen kinds have their words in the same order: for each corner its color (when shaded;
-// the first one is in the command word), its position, and its texel (when textured).
+// Draws triangles and quads. All sixteen kinds have their words in the same order. For each corner there is its color (if
+// shaded; the first one is in the command word), its position, and its texel (if textured).
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/precise.h"
@@ -12,11 +12,12 @@
 namespace {
 
 struct Polygon {
-    GpuShape shape; // what its triangles have in common; each one's corners are filled in before it is drawn
+    // What the polygon's triangles have in common. The corners are filled in before each triangle is drawn.
+    GpuShape shape;
     int corners;
     GpuCorner corner[4];
-    u32 word_index[4];     // which words of the command have the positions
-    bool squeezed = false; // for a wider picture
+    u32 word_index[4];     // index of the word with each corner's position
+    bool squeezed = false; // set if the polygon was squeezed for a wider picture
 
     Polygon(const GpuShape& triangle, int count) : shape(triangle), corners(count) {}
     explicit Polygon(const u32* words);
@@ -57,7 +58,8 @@ static bool fits(const Polygon& p, const int (&corners)[3]) {
 static GpuShape& precise_triangle(Polygon& p, const int (&corners)[3]) {
     GpuShape& triangle = triangle_of(p, corners);
     if (!g_gpu_precise) return triangle;
-    triangle.exact = p.squeezed && renderer_draws_larger(); // the shape may still have the other half's value
+    // The shape may still have the value of the quad's other half.
+    triangle.exact = p.squeezed && renderer_draws_larger();
     triangle.seen = false;
     prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
     return triangle;
@@ -68,14 +70,14 @@ static void squeeze(GpuCorner& corner) {
     corner.exact_y = g_ws_squeeze.y16(corner.y) + g_gpu.draw_offset_y * 65536;
 }
 
-// Rectangles are always on whole pixels, so at higher resolutions triangles are drawn instead.
+// Draws a squeezed rectangle as two triangles. At higher resolutions it may be between whole pixels, where rectangles can't be.
 static void draw_squeezed_triangles(Polygon& p) {
     p.shape.squeezed = true;
     gr_draw(triangle_of(p, FIRST));
     gr_draw(triangle_of(p, SECOND));
 }
 
-// Whether the quad is an axis-aligned rectangle whose first and last corners are opposite each other.
+// Returns whether the quad is an axis-aligned rectangle whose first and last corners are opposite each other.
 static bool is_rectangle(const Polygon& p) {
     const GpuCorner &a = p.corner[0], &b = p.corner[1], &c = p.corner[2], &d = p.corner[3];
     const bool rows = a.y == b.y && c.y == d.y && a.x == c.x && b.x == d.x;
@@ -83,8 +85,8 @@ static bool is_rectangle(const Polygon& p) {
     return rows || columns;
 }
 
-// Draws axis-aligned quads in one color, or with axis-aligned texels, as one rectangle: that gives the same pixels, but
-// faster.
+// Draws the quad as one rectangle, if it is axis-aligned and has one color or axis-aligned texels. That is faster, and gives
+// the same pixels. Returns false if the quad has to be drawn as triangles.
 static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shape.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
@@ -119,7 +121,7 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
     return true;
 }
 
-// Draws a triangle with a mod's texture and, if the mod has them, fractional positions. Not every renderer can.
+// Draws a triangle with a texture from a mod and, if the mod has them, at fractional positions. Not every renderer can do that.
 static void draw_from_bank(Polygon& p, u32 bank) {
     const GpuBackendExtras* const extras = gr_extras();
     if (!extras || !extras->select_texture_bank(bank)) return;
@@ -185,7 +187,8 @@ void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     const u32* words = g.gp0_cmd_buf;
     const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
-    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // in the same word as the second texel; stays set afterwards
+    // The texture page is in the same word as the second texel. It stays set after this command.
+    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16);
     Polygon p(words);
     // A quad is two triangles, and the limit on their size applies to each of them.
     const bool quad = p.corners == 4, first = fits(p, FIRST), second = quad && fits(p, SECOND);

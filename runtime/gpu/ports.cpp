@@ -1,4 +1,4 @@
-// Status, control port and reset.
+// The GPU's status, its control port and its reset.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "platform/memory.h"
@@ -54,7 +54,8 @@ void gpu_reset_state(int clear_vram) {
         clear_pages(g_vram);
         gpu_vram_dirty_mark_all();
     }
-    const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels; // a guest can't evade its limit by a reset
+    // The guest must not get around its drawing limit by a reset.
+    const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels;
     g_gpu = {};
     g_gpu.frame_pixels = frame_pixels;
     g_gpu.gp0_next_source_addr = g_gpu.gp0_cmd_source_addr = NO_SOURCE;
@@ -72,7 +73,8 @@ void gpu_reset_state(int clear_vram) {
 
 // --- Status ---
 
-// Guests that wait for a vertical blank by reading the status alone can be given one early.
+// Counts how often the guest reads the status. Guests that wait for a vertical blank in no other way can be given one early
+// (PSX_POLLHACK_VBLANK).
 static void note_poll() {
     if (++g_gpu.gpustat_poll_count < 1000) return;
     g_gpu.gpustat_poll_count = 0;
@@ -80,7 +82,7 @@ static void note_poll() {
     if (!s_raise_vblank) return;
     g_pollhack_vblank_count++;
     g_gpu.lcf ^= 1;
-    event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, ~0u); // no cycle: it wasn't due
+    event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, ~0u); // it has no cycle, because it wasn't due
     psx_irq_raise(IRQ_VBLANK, 0);
 }
 
@@ -91,7 +93,8 @@ u32 gpu_read_gpustat() {
 
 u32 gpu_status() {
     const GpuState& g = g_gpu;
-    constexpr u32 READY = 1u << 26 | 1u << 28; // for a command, for a DMA block: commands finish at once
+    // The GPU is always ready for a command and for a DMA block, because commands finish at once.
+    constexpr u32 READY = 1u << 26 | 1u << 28;
     return (g.texpage_x & 15) | (g.texpage_y & 1) << 4 | (g.semi_transparency & 3) << 5 | (g.texpage_colors & 3) << 7 |
            (g.dither_enabled & 1) << 9 | (g.draw_to_display & 1) << 10 | (g.set_mask_bit & 1) << 11 |
            (g.check_mask_bit & 1) << 12 | (g.interlace_field & 1) << 13 | (g.reverse_flag & 1) << 14 |
@@ -120,8 +123,8 @@ u32 gpu_read_gpuread() {
 static void set_vertical_range(u32 y1, u32 y2) {
     GpuState& g = g_gpu;
     const bool visible = y1 < y2;
-    // When the height of a movie's picture changes, VRAM still holds the old picture for a few frames, which aren't shown. If
-    // the height keeps changing, the picture is opening or closing, and is shown.
+    // When the height of a movie's picture changes, VRAM still holds the old picture for a few frames. These frames aren't
+    // shown. If the height keeps changing, the picture is opening or closing, and is shown.
     if (g.display_depth && g.d24_prev_disp_h && (!visible || y2 - y1 != g.d24_prev_disp_h)) {
         gpu_depth24_upload_span_reset();
         if (g.d24_present_hold == 0)
@@ -160,7 +163,7 @@ static void answer_query(u32 selector) {
     }
 }
 
-// Some programs use this command to allow drawing with textures disabled. That isn't modeled; they work without it.
+// Logs that this command does nothing. Some programs use it to allow drawing with textures disabled, but work without it.
 static void log_texture_switch() {
     static bool s_logged;
     if (!std::exchange(s_logged, true)) log_info("GPU GP1 command 0x09 changes nothing");

@@ -1,4 +1,4 @@
-// Triangles at their precise positions, with textures in true perspective.
+// Draws triangles at their precise positions, with textures in true perspective.
 #include "runtime/gpu/precise.h"
 
 #include "runtime/core/cycle_windows.h"
@@ -75,9 +75,9 @@ void gpu_render_projective_end() {
 namespace {
 
 struct Corner {
-    u32 word, address; // the vertex as the guest wrote it, and where
+    u32 word, address; // the vertex as the guest wrote it, and its address
     Vertex decoded;
-    float depth; // 0: not known
+    float depth; // 0 if unknown
 };
 
 Corner corner_of(u32 word_index) {
@@ -91,7 +91,8 @@ float whole_depth(const Corner& c, u16 depth) {
     return beyond > 0 ? beyond : depth;
 }
 
-// The guest's positions are clamped to 11 bits, but a wider picture shows what is beyond.
+// Finds the precise position of a corner that is beyond the edge. The guest's positions are clamped to 11 bits, but a wider
+// picture also shows what is beyond them.
 bool place_beyond_edge(const Corner& c, i32* x16) {
     const bool at_edge = c.decoded.x == -1024 || c.decoded.x == 1023;
     i32 x, y;
@@ -104,8 +105,8 @@ bool place_beyond_edge(const Corner& c, i32* x16) {
     return true;
 }
 
-// Adds the corners' positions in the guest's world, for generated pictures. Several things may be projected to the same place
-// on the screen; the corners of one triangle were projected by the same code.
+// Adds the corners' positions in the guest's world, for generated pictures. Several objects may be projected to the same place
+// on the screen. The right ones are found by the code that projected them, which is the same for all corners of a triangle.
 void add_sources(const Corner corners[3], GpuShape& triangle) {
     GteSourceRecord found[3][GTE_SOURCES_AT_PLACE];
     int counts[3];
@@ -152,7 +153,7 @@ bool precise_triangle_fits(const u32 (&word_indices)[3]) {
     return true;
 }
 
-// All four corners have to be known: a single chance match would distort parts of the on-screen display.
+// All four corners have to be known, because a single chance match would distort parts of the on-screen display.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
     if (s_render_projective || gte_fg_source_enabled()) return true; // these need positions in the guest's world
     int known = 0;
@@ -164,7 +165,8 @@ bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
     return known == 4;
 }
 
-// Read once per frame: the renderer's settings are in memory that the render thread writes to all the time.
+// The renderer's settings are only read once per frame, because they are in memory that the render thread writes to all the
+// time.
 static bool s_draws_larger, s_shows_parts_of_pixels;
 static void read_renderer_settings() {
     static u64 s_frame = ~u64{0};
@@ -214,7 +216,7 @@ static void place_corners(Corner corners[3], GpuShape& triangle, bool corrected,
     for (int i = 0; i < 3; i++) triangle.corner[i].exact_x = x[i], triangle.corner[i].exact_y = y[i];
 }
 
-// Computes the weights for textures in perspective. False if a corner's depth isn't known.
+// Computes the weights for textures in perspective. Returns false if the depth of a corner isn't known.
 typedef float Weights __attribute__((vector_size(16)));
 static bool find_weights(const Corner corners[3], Weights& weight) {
     Weights depths = {1, 1, 1, 1};

@@ -34,7 +34,7 @@ static Matrix operator*(const Matrix& a, const Matrix& b) {
 }
 
 static Matrix inverse(const Matrix& a) {
-    // Cyclic indices give each cofactor its sign.
+    // Cyclic indices give each cofactor the right sign.
     const auto cofactor = [&](int i, int j) {
         const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
         return a.m[i1][j1] * a.m[i2][j2] - a.m[i1][j2] * a.m[i2][j1];

@@ -1,21 +1,23 @@
-// How the console's 32,768 colors look on a television: one table, made once from the tube's gamma, brightness and
-// phosphors.
+// Computes how the console's 32,768 colors look on a television. The result is a single table, which is made once from the
+// gamma, brightness and phosphors of the tube.
 #pragma once
 
 #include "common/types.h"
 
 struct ColorLutParams {
     int kind;        // GpuScreenKind
-    double strength; // below 0: the model's own
-    int primaries;   // of the output: 1 Display P3, else sRGB
+    double strength; // the model's default if negative
+    int primaries;   // primaries of the output: 1 for Display P3, otherwise sRGB
 };
 struct ColorLut {
     u8 rgb[32768][3];
-    u8 passthrough; // 1: colors as they are
+    u8 passthrough; // 1 if the table changes nothing
 };
 
-bool screen_kind_from_name(const char* name, int* kind);  // raw, crt, composite, trinitron
-ColorLut* color_lut_create(const ColorLutParams* params); // null: out of memory
+// Converts a name to a GpuScreenKind: raw, crt, composite or trinitron. Returns false for any other name.
+bool screen_kind_from_name(const char* name, int* kind);
+// Returns null if there isn't enough memory.
+ColorLut* color_lut_create(const ColorLutParams* params);
 void color_lut_destroy(ColorLut* lut);
 int color_lut_is_passthrough(const ColorLut* lut);
 void color_lut_map555(const ColorLut* lut, u16 color, u8* r, u8* g, u8* b);

@@ -1,4 +1,4 @@
-// Saves and restores the GPU: for savestates, and while a frame is drawn twice.
+// Saves and restores the GPU's state, for savestates and for frames that are drawn twice.
 #include "common/bytes.h"
 #include "runtime/gpu/gpu_local.h"
 
@@ -15,8 +15,8 @@ static void texture_word(ByteReader& in, GpuState& g) {
     g.flip_y = word >> 2 & 1;
 }
 
-// d24_present_hold and d24_present_skip share a word. Older savestates lack the flag SKIP_IS_TOLD: in these, the picture is
-// skipped if any other bit is set.
+// d24_present_hold and d24_present_skip share a word. Older savestates don't have the flag SKIP_IS_TOLD. In these, the picture
+// is skipped if any other bit is set.
 static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
 
 static void present_word(ByteWriter& out, const GpuState& g) {
@@ -28,7 +28,8 @@ static void present_word(ByteReader& in, GpuState& g) {
     g.d24_present_skip = (word & (word & SKIP_IS_TOLD ? SKIP : HOLD | SKIP)) != 0;
 }
 
-// The format has 15 bits for each of a polyline's colors. The lowest three of each channel are in the word with the blending.
+// The format has only 15 bits for each of a polyline's colors. The lowest three bits of each channel are stored in the word
+// with the blending.
 static constexpr u32 FINE = 0x070707;
 
 static void polyline(ByteWriter& out, const GpuState& g) {
@@ -106,7 +107,8 @@ static bool command_is_valid(const GpuState& g) {
     }
 }
 
-// The previous vertex includes the drawing offset. Its x has up to 16 bits in a wider picture (g_ws_full_x).
+// Returns whether this can be the previous vertex of a polyline, which includes the drawing offset. In a wider picture, x has
+// up to 16 bits (g_ws_full_x).
 static bool is_vertex(i32 x, i32 y) { return x >= -33792 && x < 33792 && y >= -2048 && y < 2048; }
 
 static bool parse(const u8* data, u32 size, GpuState& g) {

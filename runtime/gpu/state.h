@@ -1,20 +1,20 @@
-// The GPU's whole state in one record, except for VRAM. Code that saves, restores or compares the chip copies this record
-// and misses nothing.
+// The GPU's whole state in one record, except for VRAM. Code that saves, restores or compares the GPU copies this record, so
+// that it can't miss anything.
 #pragma once
 
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/render/shape.h"
 
-constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
+constexpr u32 NO_SOURCE = 0xFFFFFFFF; // for commands whose guest address isn't known
 constexpr i32 D24_CHANGED_RECENTLY = -10;
 
-// What the next word on the drawing port is.
+// What the next word on the drawing port will be.
 enum Gp0State : u32 { GP0_COMMAND, GP0_PARAMETER, GP0_UPLOAD, GP0_FLAT_POLYLINE, GP0_SHADED_POLYLINE };
 
 struct GpuState {
     // Draw mode
-    u32 texpage_x, texpage_y; // units of 64 pixels, of 256 lines
+    u32 texpage_x, texpage_y; // in units of 64 pixels and of 256 lines
     u32 semi_transparency;
     u32 texpage_colors; // 0 4-bit, 1 8-bit, 2 and 3 15-bit
     u32 dither_enabled;
@@ -30,7 +30,7 @@ struct GpuState {
 
     // Display
     u32 hres1, hres2, vres;
-    u32 video_mode; // 1 PAL
+    u32 video_mode; // 1 for PAL
     u32 display_depth;
     u32 vertical_interlace;
     u32 display_disabled;
@@ -51,24 +51,27 @@ struct GpuState {
     u32 polyline_color, polyline_prev_c;
     i32 polyline_prev_x, polyline_prev_y;
     u32 polyline_semi_trans;
-    i32 polyline_has_prev; // flat: vertices so far, up to 2; shaded: see shaded_polyline_word
+    // For flat polylines, the number of vertices so far, up to 2. For shaded ones, see shaded_polyline_word.
+    i32 polyline_has_prev;
 
     u16 vram_write_x, vram_write_y, vram_write_w, vram_write_h, vram_write_col, vram_write_row;
-    i32 vram_write_remaining; // words
+    i32 vram_write_remaining; // in words
     u32 vram_read_active;
     u16 vram_read_x, vram_read_y, vram_read_w, vram_read_h, vram_read_col, vram_read_row;
 
     // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
-    u32 d24_upload_x1;    // right edge in VRAM columns, exclusive
-    i32 d24_present_hold; // frames still to be held back; below 0: frames until a change of height counts as a new movie again
+    u32 d24_upload_x1; // right edge in VRAM columns, exclusive
+    // Number of frames that are still held back. If negative, the number of frames until a change of height counts as a new
+    // movie again.
+    i32 d24_present_hold;
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 
-    u32 gpustat_poll_count; // reads since the last vertical blank
-    u32 frame_pixels;       // drawn since then, see frame_has_room
+    u32 gpustat_poll_count; // number of reads since the last vertical blank
+    u32 frame_pixels;       // number of pixels drawn since then; see frame_has_room
     GpuDrawOffsets draw_offsets;
 
-    // In the commands' format
+    // The texture page, in the format of the drawing commands.
     u32 texpage() const { return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7; }
     void set_texpage(u32 word) {
         texpage_x = word & 15;
@@ -77,7 +80,7 @@ struct GpuState {
         texpage_colors = word >> 7 & 3;
     }
     GpuMaskBits mask_bits() const { return {set_mask_bit != 0, check_mask_bit != 0}; }
-    // From one pixel of a rectangle to the next
+    // The distance from one pixel's texel to the next in a rectangle.
     i32 texel_step_x() const { return flip_x ? -1 : 1; }
     i32 texel_step_y() const { return flip_y ? -1 : 1; }
 };

@@ -27,7 +27,8 @@ struct GpuTimelineEvent {
 
 enum : u32 { GPU_TIMELINE_EVENTS = 32768 };
 extern std::atomic<bool> g_gpu_timeline_armed;
-int gpu_timeline_arm(); // allocates the ring; 0 when there is no memory for it
+// Starts recording, and allocates the ring if there is none yet. Returns 0 if there isn't enough memory.
+int gpu_timeline_arm();
 
 void gpu_timeline_record(u8 kind, i32 a, i32 b);
 inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
@@ -36,5 +37,6 @@ inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
 
 int gpu_timeline_set_frozen(int on);
 u64 gpu_timeline_total();
-int gpu_timeline_get(u64 index, GpuTimelineEvent* out); // 0: the event isn't in the ring yet, or not anymore
+// Returns 0 if the event isn't in the ring yet, or not anymore.
+int gpu_timeline_get(u64 index, GpuTimelineEvent* out);
 const char* gpu_timeline_kind_name(u8 kind);

@@ -55,7 +55,7 @@ void push_color(GteOp& op) {
     op.data[RGB2] = rgb;
 }
 
-// How much of each light falls on a surface with this normal.
+// Computes how much of each light falls on a surface with this normal.
 void light(GteOp& op, int vector) {
     const GteHalf* v = gte_halves(op.data + VXY0 + 2 * vector);
     set_mac_and_ir(op, gte_transform(op, gte_halves(op.ctrl + LIGHT), v[0], v[1], v[2], nullptr));
@@ -147,7 +147,8 @@ void matrix_vector(GteOp& op, u32 command) {
     const u32 translation_choice = command >> 13 & 3;
 
     const GteHalf* matrix = gte_halves(op.ctrl + 8 * matrix_choice);
-    i16 leftovers[9]; // there is no fourth matrix: the chip multiplies by what is on its buses
+    // There is no fourth matrix. The chip multiplies by the values that are on its buses instead.
+    i16 leftovers[9];
     if (matrix_choice == 3) {
         const GteHalf* rotation = gte_halves(op.ctrl + ROTATION);
         const i16 red = i16(color(op.data[RGBC], 0) << 4);
@@ -163,7 +164,7 @@ void matrix_vector(GteOp& op, u32 command) {
     if (vector_choice < 3) std::copy_n(gte_halves(op.data + VXY0 + 2 * vector_choice), 3, v);
 
     if (translation_choice == 2) {
-        // The far color and the first product affect only the error flags.
+        // The far color and the first product only affect the error flags.
         for (int i = 0; i < 3; i++) {
             const GteHalf* m = matrix + 3 * i;
             const i64 lost = gte_wrap44(op, i64(i32(op.ctrl[FAR_COLOR + i])) * 4096 + m[0] * v[0], i);
@@ -188,7 +189,7 @@ void general_interpolation(GteOp& op, bool with_base) {
     push_color(op);
 }
 
-// The winding of the last three screen positions, as twice their signed area.
+// Computes the winding of the last three screen positions, as twice the signed area of their triangle.
 void facing(const CPUState* cpu, GteOp& op) {
     const GteHalf* p = gte_halves(op.data + SXY0);
     const i64 area = i64(p[0]) * (p[3] - p[5]) + i64(p[2]) * (p[5] - p[1]) + i64(p[4]) * (p[1] - p[3]);

@@ -1,5 +1,5 @@
-// Geometry engine: what the host may change about the guest's view, and what it learns from it. Without any of this the engine
-// gives exactly the console's results.
+// Geometry engine: functions with which the host changes the guest's view, or gets information from the engine. If none of them
+// is used, the engine gives exactly the console's results.
 #pragma once
 
 #include "runtime/include/plugin_pictures.h"
@@ -10,12 +10,15 @@
 
 // Moves positions towards the middle, so that a picture of this shape shows more at its sides. 4:3 changes nothing.
 void gte_set_display_aspect(int num, int den);
-void gte_watch_scenes(int on); // reports every projection to the widescreen engine
-// While suppression is on, vertices beyond the depth threshold aren't moved: skies and backdrops.
+// Reports every projection to the widescreen engine.
+void gte_watch_scenes(int on);
+// Turns suppression on or off. While it is on, vertices beyond the depth threshold aren't moved, because they belong to skies
+// and backdrops.
 void gte_ws_set_suppress(int on);
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold();
-void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far); // since the last call
+// Returns statistics of the depths since the last call.
+void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far);
 // Stretches the backdrop dome instead of leaving it in place, for pictures that are wider than the console's.
 void gte_ws_set_dome_expand(int on, int num, int den);
 void gte_ws_configure_dome_sites(const u32* sites, int count);
@@ -36,7 +39,8 @@ int gte_geometry_correction_enabled();
 u32 gte_geometry_correction_hits();
 void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_misses, u32* ambiguous_misses);
 int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y);
-int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y); // not counted in the statistics
+// Looks up a position without counting it in the statistics.
+int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y);
 int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 
 // --- When the guest's history changes, or code runs whose effects will be undone ---
@@ -44,9 +48,11 @@ int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 void gte_precision_timeline_invalidate();
 void gte_precision_speculative_begin();
 void gte_precision_speculative_end();
-int gte_precision_checkpoint_begin(); // returns the nesting depth before
+// Returns the previous nesting depth.
+int gte_precision_checkpoint_begin();
 void gte_precision_checkpoint_rollback();
-// For guest code that runs again for comparison: the engine computes, but records nothing. 0 if that is on already.
+// Call before guest code runs again for comparison. The engine then computes, but records nothing. Returns 0 if this mode is
+// already on.
 int gte_replay_side_effects_begin();
 u32 gte_replay_side_effects_end();
 
@@ -71,7 +77,7 @@ void gte_nclip_stats_reset();
 // --- Where objects are in the guest's world, for pictures generated between two frames ---
 
 struct GteSourceRecord {
-    u32 id, hash, key; // key: the code that projected it
+    u32 id, hash, key; // `key` is the address of the code that projected it
     i32 x, y, z;
     i32 plane;
 };

@@ -1,5 +1,7 @@
-// Geometry engine: which way a triangle faces (NCLIP). Screen positions are whole pixels and clamped, so thin triangles, and
-// those that a wider view pushes outside, can seem to face away. Precise positions correct that.
+// Geometry engine: determines which way a triangle faces (NCLIP).
+//
+// Screen positions are whole pixels and clamped. Thin triangles, and those that a wider view pushes outside, can therefore seem
+// to face away. Precise positions correct that.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/gpu.h"
@@ -16,7 +18,7 @@ int sign(i64 value) { return (value > 0) - (value < 0); }
 
 struct Facing {
     i32 native;
-    int precise; // sign by precise positions
+    int precise; // sign according to the precise positions
     bool is_known, is_beyond_edge, is_exact_zero;
     u32 generation;
 };
@@ -58,7 +60,7 @@ Table s_functions, s_sites;
 
 bool is_quiet() { return g_gte_speculative || g_gte_replay; }
 
-// If the precise area has another sign, it decides.
+// Returns the console's result, corrected if the precise area of the triangle has another sign.
 i32 correct_side(const u32* sxy, i32 native) {
     i64 area;
     if (!g_gte_correction || is_quiet()) return native;
@@ -99,7 +101,7 @@ void look_closely(const u32* data, u32 plane, i32 native) {
     s_functions.count(g_debug_last_store_pc ? g_debug_last_store_pc : 1, disagrees, touches_edge);
 }
 
-// While a mod draws the scene in its own projection, that one decides which way triangles face.
+// While a mod draws the scene in its own projection, that projection decides which way triangles face.
 i32 side_in_projection(const u32* sxy, i32 native) {
     if (!g_gte_view.pose.projective || !gpu_render_projective_enabled()) return native;
     float p[3][4];

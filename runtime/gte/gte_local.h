@@ -1,5 +1,7 @@
-// Geometry engine: what its files share. Commands work on the registers in CPUState directly. Those are kept
-// canonical: 16-bit registers extended to 32 bits as they read back, derived ones up to date.
+// Geometry engine: declarations that its files share.
+//
+// Commands work directly on the registers in CPUState. These are always kept in canonical form: 16-bit registers are extended
+// to 32 bits, as they read back, and derived registers are up to date.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -51,7 +53,7 @@ enum GteCtrl {
 enum GteFlag : u32 {
     FLAG_ERROR = 1u << 31, // any of the errors that guests usually check for
     FLAG_ERROR_CAUSES = 0x7F87E000,
-    FLAG_MAC1_ABOVE = 1u << 30, // MAC2 and MAC3 in the next lower bits
+    FLAG_MAC1_ABOVE = 1u << 30, // the next lower bits are for MAC2 and MAC3
     FLAG_MAC1_BELOW = 1u << 27,
     FLAG_IR1 = 1u << 24,
     FLAG_RED = 1u << 21,
@@ -64,11 +66,11 @@ enum GteFlag : u32 {
     FLAG_IR0 = 1u << 12,
 };
 
-// Register words seen as halfwords.
+// For access to the halfwords of register words.
 typedef i16 __attribute__((may_alias)) GteHalf;
 inline const GteHalf* gte_halves(const u32* words) { return reinterpret_cast<const GteHalf*>(words); }
 
-// One command while it runs.
+// The state of a command while it runs.
 struct GteOp {
     u32* data;
     const u32* ctrl;
@@ -88,7 +90,7 @@ inline i32 gte_clamp(GteOp& op, i32 value, i32 low, i32 high, u32 flag) {
     return value < low ? low : high;
 }
 
-// Sums of MAC1..MAC3 have 44 bits; every addition is checked and wraps.
+// Checks a sum for MAC1..MAC3 and wraps it to 44 bits. Call after every addition.
 inline i64 gte_wrap44(GteOp& op, i64 sum, int row) {
     if (sum > (i64(1) << 43) - 1) op.flag |= FLAG_MAC1_ABOVE >> row;
     if (sum < -(i64(1) << 43)) op.flag |= FLAG_MAC1_BELOW >> row;
@@ -100,7 +102,7 @@ inline void gte_check_mac0(GteOp& op, i64 value) {
     op.flag |= value > 0 ? FLAG_MAC0_ABOVE : FLAG_MAC0_BELOW;
 }
 
-// Three sums translation * 4096 + matrix * vector. `translation` may be null.
+// The result of gte_transform(): three sums of translation * 4096 + matrix * vector. `translation` may be null.
 struct GteSums {
     i64 row[3];
 };
@@ -125,7 +127,7 @@ inline GteSums gte_transform(GteOp& op, const GteHalf* matrix, i32 x, i32 y, i32
     return sums;
 }
 
-// IRGB and ORGB: IR1..IR3 as a 15-bit color.
+// Updates IRGB and ORGB, which contain IR1..IR3 as a 15-bit color.
 inline void gte_derive_color(u32* data) {
     u32 color = 0;
     for (int i = 0; i < 3; i++) color |= u32(std::clamp(i32(data[IR1 + i]) >> 7, 0, 31)) << (5 * i);
@@ -138,5 +140,5 @@ inline void gte_push_screen(u32* data, u32 xy) {
     data[SXY2] = data[SXYP] = xy;
 }
 
-// Perspective transformation of the first `vertices` input vectors.
+// Runs the perspective transformation for the first `vertices` input vectors.
 void gte_project(GteOp& op, int vertices);

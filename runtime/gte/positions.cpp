@@ -1,5 +1,5 @@
-// Geometry engine: precise positions by their place on the screen, for vertices that lost their own on the way to the picture
-// chip.
+// Geometry engine: finds precise positions by their place on the screen, for vertices that lost their own position on the way
+// to the GPU.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/gpu.h"
@@ -14,14 +14,16 @@ bool g_gte_correction;
 
 namespace {
 
-// One cell for each pixel of an area of 512 x 256. All other places wrap around and share these cells.
+// A precise position. There is one cell for each pixel of an area of 512 x 256. All other places wrap around, and share these
+// cells.
 struct Position {
     u16 x, y;                         // fractions of a pixel
-    u32 frame : 23, is_ambiguous : 1; // two different positions of that frame met here
-    u32 elsewhere : 8;                // which of the places that share the cell
+    u32 frame : 23, is_ambiguous : 1; // set if the frame had two different positions here
+    u32 elsewhere : 8;                // identifies the place, among those that share the cell
 };
 constexpr u32 ROW = 512, ROWS = 256;
-constexpr u32 FRESH_FRAMES = 4; // a drawing list may be older than what the guest works on
+// Number of frames for which a position stays valid. A drawing list may be older than the frame that the guest works on.
+constexpr u32 FRESH_FRAMES = 4;
 struct Positions {
     Position cells[ROW * ROWS] = {};
     // Added to the frame number. Raising it makes all earlier entries stale.
@@ -36,8 +38,8 @@ struct {
 constexpr u32 FRAMES = (1 << 23) - 1;
 u32 frame_now() { return (u32(g_frame_count) + s_positions->skipped) & FRAMES; }
 
-// Cells are far apart in memory. So positions are collected until there are enough, or one is looked up, and all their cells
-// are prefetched together.
+// Positions that aren't in their cells yet. Cells are far apart in memory, so positions are collected until there are enough,
+// or until one is looked up. Then all their cells are prefetched together.
 struct Waiting {
     u32 sxy;
     u16 x, y;
@@ -108,8 +110,8 @@ void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_miss
 int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, true); }
 int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, false); }
 
-// Only the fractions are stored, because the whole pixels are the same as in `sxy`. Where that was clamped to the screen's
-// limits they aren't, so these positions are left out.
+// Only the fractions are stored, because the whole pixels are the same as in `sxy`. They differ if `sxy` was clamped to the
+// screen's limits, so such positions are left out.
 void gte_note_position(u32 sxy, i32 x, i32 y) {
     const Place place(sxy);
     const bool is_inside = place.x >= -1023 && place.x <= 1022 && place.y >= -1023 && place.y <= 1022;

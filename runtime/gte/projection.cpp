@@ -8,7 +8,7 @@
 
 namespace {
 
-// First guesses of 1/d, as on the chip.
+// Makes the chip's table of first guesses for 1/d.
 constexpr std::array<u8, 257> make_reciprocals() {
     std::array<u8, 257> table{};
     for (int i = 0; i <= 256; i++) table[i] = u8(std::max(0, (0x40000 / (i + 0x100) + 1) / 2 - 0x101));
@@ -18,7 +18,8 @@ constexpr auto RECIPROCALS = make_reciprocals();
 
 } // namespace
 
-// plane / depth as 1.16, by two Newton-Raphson steps whose small errors guests can see.
+// Returns plane / depth as a 1.16 number. Like the chip, the function takes two Newton-Raphson steps, whose small errors guests
+// can see.
 u32 gte_divide(GteOp& op, u32 plane, u32 depth) {
     if (plane >= depth * 2) {
         op.flag |= FLAG_DIVISION;

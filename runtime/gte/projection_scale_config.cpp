@@ -1,4 +1,4 @@
-// The title's field of view, from its configuration file.
+// Reads the title's field of view from its configuration file.
 #include "common/log.h"
 #include "common/toml_text.h"
 #include "platform/files.h"

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr u32 CTRL_16_BIT = 0x6C101010; // control registers with a signed half, one bit each
+constexpr u32 CTRL_16_BIT = 0x6C101010; // has a bit for each control register with a signed half
 
 u32 sign_extended(u32 value) { return u32(i32(i16(value))); }
 

@@ -1,4 +1,4 @@
-// Geometry engine: where the objects on the screen are in the guest's world, for pictures generated between two frames.
+// Geometry engine: records where the objects on the screen are in the guest's world, for pictures generated between two frames.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/gpu.h"
@@ -9,17 +9,17 @@ bool g_gte_sources;
 
 namespace {
 
-constexpr u32 SIDE = 2048, PLACES = SIDE * SIDE; // -1024..1023 each way
+constexpr u32 SIDE = 2048, PLACES = SIDE * SIDE; // x and y are in -1024..1023
 
-// The place of a screen position, or PLACES if it is outside.
+// Returns the index of a screen position, or PLACES if it is outside.
 u32 place_of(u32 sxy) {
     const u32 x = u32(i16(sxy) + 1024), y = u32(i16(sxy >> 16) + 1024);
     return x < SIDE && y < SIDE ? y * SIDE + x : PLACES;
 }
 
 struct SourcePlace {
-    u32 met[GTE_SOURCES_AT_PLACE]; // record ids
-    u32 stamp;                     // the frame's number; bit 0: more records than these met here
+    u32 met[GTE_SOURCES_AT_PLACE]; // ids of the records at this place
+    u32 stamp;                     // number of the frame; bit 0 is set if there were more records than these
 };
 constexpr u32 SOURCE_RECORDS = 131072, FRESH_FRAMES = 4;
 SourcePlace* s_source_places;

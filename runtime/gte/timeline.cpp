@@ -4,7 +4,7 @@
 #include "runtime/precision/precision.h"
 
 u32 g_gte_generation = 1, g_gte_speculative;
-static bool s_invalidated; // the records have to be invalidated when speculation ends
+static bool s_invalidated; // set if the records have to be invalidated when speculation ends
 
 void gte_next_generation() {
     gte_forget_facing();

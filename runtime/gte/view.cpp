@@ -142,7 +142,7 @@ namespace {
 
 struct Ratio {
     i64 num, den;
-    bool squeezed; // by the wide screen's factor
+    bool squeezed; // set if this is the factor of a wide screen
 };
 
 bool is_far(u32 depth) {
@@ -209,17 +209,17 @@ GteSums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_ma
     return s;
 }
 
-// What holds for all vertices of a command.
+// Values that are the same for all vertices of a command.
 struct Command {
     const GteRenderPose& pose;
-    bool projective;   // drawn for a mod in its own projection
+    bool projective;   // set if a mod draws the scene in its own projection
     bool is_unclamped; // `shift` is 12, and IR1..IR3 may be negative, as usual
     u32 plane;
     i32 ofx, ofy;
     double scale; // the projection distance, as a multiple of the pose's h_reference
 };
 
-// 16.16 pixels.
+// A position on the screen, in 16.16 pixels.
 struct ScreenPlace {
     i64 x, y;
     Ratio ratio;
@@ -248,7 +248,7 @@ ScreenPlace place(const Command& c, const GteSums& s, const GteSeen& seen, Ratio
 
 float as_float(double value) { return float(value); }
 
-// Reports positions before the division.
+// Reports a vertex's position before the perspective division to precise geometry.
 void report_projection(const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at) {
     const GteRenderPose& pose = c.pose;
     if (!at.posed) {

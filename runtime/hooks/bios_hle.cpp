@@ -95,7 +95,7 @@ void open_event(CPUState* ctx, const EventTable& table) {
     psx_cyc_charge(46 + 6 * i);
 }
 
-// The address of the status word of the event whose handle is in a0; 0 if there is no such event.
+// Returns the address of the status word of the event whose handle is in a0, or 0 if there is no such event.
 u32 status_address(const CPUState* ctx, const EventTable& table) {
     u32 i = ctx->gpr[A0] & 0xFFFF;
     return i < table.count ? table.address + i * EVENT_BYTES + STATUS : 0;

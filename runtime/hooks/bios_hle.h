@@ -1,5 +1,5 @@
-// Kernel work done by the host: the event calls of table B, and skipping what the console shows at power-on.
-// Everything else is left to the guest's kernel.
+// Work that the host does for the guest's kernel: the event calls of table B, and skipping what the console shows at power-on.
+// Everything else is left to the kernel itself.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -13,13 +13,14 @@ struct BiosHlePlan {
     bool call_hle_refused, boot_skip_refused; // wanted, but forbidden
 };
 BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
-// Both depend on the BIOS image, which has to name its shell's entry, and an address for event handlers to
-// return to. So call this after psx_bios_activate, which turns both off.
+// Turns kernel calls on the host and the shorter boot on or off. Both depend on the BIOS image. It has to provide the entry of
+// its shell, and an address to which event handlers return. Call this after psx_bios_activate, which turns both off.
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
 // --- What is active ---
 int psx_bios_hle_boot_skip_enabled();
-int psx_bios_hle_boot_turbo_active(); // the boot runs as fast as possible, until the game starts
+// Returns whether the console is still booting, as fast as possible. This ends when the game starts.
+int psx_bios_hle_boot_turbo_active();
 const char* psx_bios_hle_backend_name();
 
 // --- Kernel calls, recorded while armed ---
@@ -27,7 +28,7 @@ enum BiosCallKind : u8 { BIOS_CALL_GUEST, BIOS_CALL_HOST, BIOS_CALL_BOOT_SKIP };
 struct BiosCall {
     u64 sequence, cycle, cycle_last;
     u32 vector, function, a0, a1, a2, a3, ra;
-    u32 v0; // before the call
+    u32 v0; // value before the call
     u32 thread;
     u32 repeat; // how many more times the same call was made
     u8 kind, in_exception;
@@ -35,4 +36,5 @@ struct BiosCall {
 enum : u32 { BIOS_CALL_RECORDS = 16384 };
 void psx_hle_ring_arm();
 u64 psx_hle_ring_seq();
-const BiosCall* psx_hle_ring_entry(u64 sequence); // null unless it is held
+// Returns null if the ring doesn't contain this call.
+const BiosCall* psx_hle_ring_entry(u64 sequence);

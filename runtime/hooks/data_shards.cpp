@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Memory that functions work on: RAM, and the scratchpad after it.
+// The memory that functions work on: RAM, followed by the scratchpad.
 enum : u32 { SCRATCHPAD = RAM_BYTES_MAX, WINDOW = SCRATCHPAD + SCRATCHPAD_BYTES, PAGE = 4096 };
 enum : u32 { NO_PLACE = ~0u, MAGIC = 0x31534450, MOST_BYTES = 4 << 20, STACK_BYTES = 0x8000, LONGEST_CALL = 1 << 28 };
 
@@ -29,7 +29,7 @@ struct Stats {
 };
 Stats s_stats;
 bool s_enabled;
-fs::path s_folder; // empty: nothing is kept
+fs::path s_folder; // empty if nothing is stored
 
 // --- What a call did ---
 
@@ -74,8 +74,9 @@ enum Touch : u8 { WAS_READ = 1, WAS_WRITTEN = 2 };
 u8 *s_touch, *s_before; // for each byte of the window: its Touch flags, and its value when first read
 u8 s_pages[WINDOW / PAGE + 1];
 u32 s_bytes_read;
-CPUState* s_recorded; // null when no call is recorded
-u32* s_poison;        // the counter for the reason why the call can't be remembered; null: it can
+CPUState* s_recorded; // null if no call is being recorded
+// The counter for the reason why the call can't be remembered. Null if it can.
+u32* s_poison;
 
 u32 place_of(u32 address) {
     u32 p = physical_address(address);
@@ -149,7 +150,7 @@ bool begin_recording(CPUState* ctx) {
     return true;
 }
 
-// Whether the call can be remembered.
+// Ends the recording. Returns whether the call can be remembered.
 bool end_recording() {
     record_accesses(s_recorded, false);
     if (!s_poison) return true;
@@ -272,7 +273,7 @@ bool replay_known(CPUState* ctx, u32 key) {
     return false;
 }
 
-// Memory below the stack pointer is no longer in use.
+// Returns whether the place is below the stack pointer. Memory there is no longer in use.
 bool is_dead_stack(u32 place, u32 sp) { return place < SCRATCHPAD && place_of(sp) - place - 1 < STACK_BYTES; }
 
 void remember(CPUState* ctx, const CPUState& before, u64 cycles) {
@@ -294,7 +295,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
     return memcmp(ctx->cop0, before.cop0, sizeof ctx->cop0 + sizeof ctx->gte_data + sizeof ctx->gte_ctrl) != 0;
 }
 
-// Replaces each of the remembered functions.
+// Runs in place of each function whose calls are remembered.
 int call_function(CPUState* ctx) {
     if (!s_enabled || s_recorded) return 0;     // a call inside another one just runs
     if (psx_guest_cycle_scale() != 1) return 0; // the cycles of a shard are those of a console at normal speed

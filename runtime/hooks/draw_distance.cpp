@@ -16,7 +16,7 @@ static void clamp(CPUState* ctx, SiteStep& step, void* user) {
     if (step.instruction == site.instruction) value = (u32)std::min((i32)value, site.limit);
 }
 
-// While the clamp is off, the sites aren't registered, and cost nothing.
+// Adds or removes the sites. They are only registered while the clamp is on, so it costs nothing while it is off.
 static void arm(bool on) {
     for (i32 i = 0; i < s_count; i++) (on ? site_add : site_remove)(s_sites[i].address, clamp, &s_sites[i]);
 }

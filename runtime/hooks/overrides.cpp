@@ -16,7 +16,7 @@ struct Override {
     char name[64];
     u32 physical;
     FuncOverride function;
-    FuncOverrideWrapper wrapper; // null without one
+    FuncOverrideWrapper wrapper; // may be null
     const void* context;
     u64 calls, guard_misses;
     u32 guard[MAX_GUARD];
@@ -27,8 +27,10 @@ struct Override {
 Override s_overrides[MAX_OVERRIDES];
 u32 s_count;
 
-u32 s_active; // physical address whose host function runs, 0 when none
-u32 s_bypass; // physical address whose next call runs the guest's own function
+// Physical address of the guest function whose host function is running, or 0.
+u32 s_active;
+// Physical address of the guest function whose own code runs at its next call, or 0.
+u32 s_bypass;
 
 // --- Registering ---
 
@@ -74,7 +76,8 @@ int run_override(CPUState* ctx, u32 physical) {
         return 0;
     }
     entry->calls++;
-    int credit = entry->credit; // the function may change the table
+    // Copied before the call, because the function may change the table.
+    int credit = entry->credit;
     u32 outer = s_active;
     s_active = physical;
     int done = entry->wrapper ? entry->wrapper(ctx, entry->function, entry->context) : entry->function(ctx);

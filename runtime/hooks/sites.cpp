@@ -11,12 +11,12 @@ enum : u32 { MAX_SITES = 8192, LISTS = 1024 };
 
 struct Site {
     u32 physical;
-    SiteHook hook; // null: the entry is free
+    SiteHook hook; // null if the entry is free
     void* user;
-    u16 next; // of the same list; entry 0 is none
+    u16 next; // next entry of the same list, or 0
 };
 Site s_sites[MAX_SITES + 1];
-u16 s_lists[LISTS]; // by the address's hash
+u16 s_lists[LISTS]; // first entry for each hash of an address
 u32 s_count;
 
 u16& list_of(u32 physical) { return s_lists[physical * 0x9E3779B1u >> 22]; }

@@ -29,7 +29,8 @@ struct Sites {
 Sites s_sites, s_extra_sites;
 VsyncQueryRoutine s_routine;
 bool s_enabled = true, s_horizon = true, s_extra_horizon, s_any;
-u64 s_calls, s_known, s_unknown; // all calls; those with right pointers, and with wrong ones
+// Number of all calls, of those with the right pointers, and of those with wrong ones.
+u64 s_calls, s_known, s_unknown;
 
 bool pointers_are_right() {
     u32 status, timer;
@@ -37,7 +38,7 @@ bool pointers_are_right() {
            physical_address(status) == GPU_STATUS && physical_address(timer) == TIMER1_COUNT;
 }
 
-// Returns the list that a call belongs to; null if it mustn't skip.
+// Returns the list that a call belongs to, or null if the call must not skip time.
 Sites* sites_of(u32 return_address) {
     if (s_sites.has(return_address)) return &s_sites;
     bool is_extra = s_extra_sites.has(return_address);

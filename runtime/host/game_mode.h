@@ -1,4 +1,4 @@
-// Whether the program runs in a desktop session made for gamepads: it then fills the screen.
+// Detects whether the program runs in a desktop session that is made for gamepads. It then fills the screen.
 #pragma once
 
 struct GameModeInputs {
@@ -8,7 +8,8 @@ struct GameModeInputs {
     const char* steam;     // SteamGamepadUI
     int override;          // from the command line: 0 off, 1 on, -1 not given
 };
-GameModeInputs game_mode_inputs(int override); // from the environment
+// Reads the inputs from the environment.
+GameModeInputs game_mode_inputs(int override);
 
-// 1: on. `reason`, if given, gets what decided it.
+// Returns 1 if game mode is on. If `reason` isn't null, it receives what decided that.
 int psx_game_mode_detect(const GameModeInputs* inputs, const char** reason);

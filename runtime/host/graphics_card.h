@@ -1,5 +1,5 @@
 #pragma once
 
-// Whether OpenGL runs on a graphics card. Otherwise its driver draws in software, several times slower than our own renderer.
-// Asks the driver once, in a hidden window; true if it can't be asked.
+// Returns whether OpenGL runs on a graphics card. Without one, its driver draws in software, several times slower than our own
+// renderer. The driver is only asked once, in a hidden window. Returns true if it can't be asked.
 bool opengl_has_card();

@@ -6,17 +6,18 @@
 
 #include <cstdio>
 
-static char s_reason[128]; // empty: all is well
-static CPUState s_program; // as the fault found it
+static char s_reason[128]; // empty if there was no fault
+static CPUState s_program; // state of the program at the fault
 
-// Saves the state now: the kernel is about to print its message, which changes the registers stored for the thread.
+// Saves the state right away. The kernel is about to print its message, which changes the registers that are stored for the
+// thread.
 static void note_fault(CPUState* cpu, void*) {
     const char kind = char(cpu->gpr[4]);
     const int length =
         snprintf(s_reason, sizeof s_reason, "the guest's kernel gave up: system error %c %d", kind, int(cpu->gpr[5]));
     s_program = *cpu;
     const u32 thread = psx_sched_current_tcb(cpu);
-    if (kind != 'E' || !thread) return; // no exception led here
+    if (kind != 'E' || !thread) return; // the fault wasn't caused by an exception
     s_program.pc = psx_restore_context_from_tcb(&s_program, thread);
     snprintf(s_reason + length, sizeof s_reason - size_t(length), ", cause 0x%08X at 0x%08X, ra 0x%08X",
              s_program.cop0[COP0_CAUSE], s_program.pc, s_program.gpr[31]);

@@ -4,7 +4,8 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Only with our own kernel: `system_error` is the address of its function of that name.
+// Starts to watch for crashes. Only works with our own kernel. `system_error` is the address of the kernel's function of that
+// name.
 void kernel_fault_watch(u32 system_error);
-// Call when the guest's program has ended. After a crash, reports it and doesn't return.
+// Call when the guest's program has ended. If it has crashed, the function reports that and doesn't return.
 void kernel_fault_report(CPUState* cpu);

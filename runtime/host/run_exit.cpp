@@ -97,7 +97,7 @@ int run_and_exit(CPUState* cpu) {
     freeze_heartbeat_set_paused(false);
     const bool stopped = psx_scheduler_run(cpu);
     freeze_heartbeat_set_paused(true);
-    if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
+    if (session_quit_requested()) cpu->pc = g_debug_block_pc; // the guest was stopped between two blocks
     write_exit_trace(cpu);
     if (env_on("PSX_EXIT_HALT")) psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     if (!stopped) trap_jump_to_null(cpu);

@@ -1,4 +1,4 @@
-// The guest's run, and everything after it.
+// Runs the guest, and then ends or restarts the program.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -11,6 +11,6 @@ int run_and_exit(CPUState* cpu);
 
 void shutdown_runtime();
 
-// Restarts the program, with its launcher or straight into the game. `match_end`: why a netplay match has ended or can't start,
-// for the launcher to show. Returns only on failure, with the exit code.
+// Restarts the program, with its launcher or straight into the game. `match_end` is the reason why a netplay match has ended or
+// can't start; the launcher shows it. Only returns on failure, with the exit code.
 int restart_program(bool with_launcher, const std::string& match_end = "");

@@ -35,7 +35,7 @@ bool session_start_sdl() {
     return false;
 }
 
-// Without a display SDL takes a driver that shows nothing, and the game would be played unseen.
+// Returns whether the game would be played unseen. Without a display, SDL takes a driver that shows nothing.
 static bool is_unseen(const SessionOptions& options) {
     if (options.headless || options.window.hidden || has_screen()) return false;
     return !env_is_set("SDL_VIDEODRIVER") && !env_is_set("SDL_VIDEO_DRIVER");
@@ -57,7 +57,7 @@ static bool open_screen(const SessionOptions& options) {
         const std::string name = g_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
         host_osd_warn((name + " isn't available.\nUsing the Software renderer instead.").c_str(), 6000);
     }
-    // After present_start(), for which SDL may recreate the window.
+    // This must come after present_start(), for which SDL may recreate the window.
     const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;
     if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)
         log_plain_error("Fullscreen setup failed: %s", SDL_GetError());
@@ -70,10 +70,11 @@ bool session_start(const SessionOptions& options) {
     session_quit_reset();
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
-    const bool is_unattended = g_headless || options.window.hidden; // nobody could bring a missing file back
+    const bool is_unattended = g_headless || options.window.hidden; // nobody is there to bring a missing file back
     g_cdrom_wait_for_file = is_unattended ? nullptr : host_pause_loops;
     g_memcard_wait_for_drive = is_unattended ? nullptr : host_wait_for_card;
-    if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1"); // they turn Ctrl+C into an event, and nobody reads events then
+    // SDL's signal handlers turn Ctrl+C into an event, but nobody reads events in a headless run.
+    if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
     if (has_window && !session_start_sdl()) return false;
     if (has_window && is_unseen(options)) {
         log_plain_error("SDL_Init failed: there is no display to show the game on");
@@ -93,7 +94,8 @@ bool session_start(const SessionOptions& options) {
 
 void session_end() {
     g_memcard_wait_for_drive = nullptr; // cards may still be written at exit, when nothing can wait for a drive
-    const bool is_last = session_next() == AFTER_SESSION_EXIT; // else a sound server that hangs would hold up the next program
+    // If another program follows, sound isn't stopped, because a sound server that hangs would delay that program.
+    const bool is_last = session_next() == AFTER_SESSION_EXIT;
     gpu_set_vblank_callback(nullptr);
     menu_detach();
     input_end();

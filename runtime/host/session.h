@@ -14,10 +14,13 @@ struct SessionOptions {
     WindowOptions window;
     int fullscreen = FULLSCREEN_OFF;
     bool headless = false;     // nothing is shown, heard or waited for
-    bool draws_hidden = false; // headless, but OpenGL draws, in a hidden window
+    bool draws_hidden = false; // headless, but OpenGL draws in a hidden window
     int audio_buffer_ms = 180;
     InputOptions input;
 };
-bool session_start(const SessionOptions& options); // false: failed, see the log
-bool session_start_sdl();                          // call this earlier if a window is needed before the session starts
-void session_end();                                // call after saving memory cards and settings
+// Returns false on failure. The log then says why.
+bool session_start(const SessionOptions& options);
+// Call this earlier if a window is needed before the session starts.
+bool session_start_sdl();
+// Call after saving memory cards and settings.
+void session_end();

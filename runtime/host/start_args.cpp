@@ -88,12 +88,14 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
-// Whether the argument names a disc image. A file that doesn't exist counts, too, if its name ends like a disc image's.
+// Returns whether the argument names a disc image. A file that doesn't exist also counts, if its name ends like that of a disc
+// image.
 bool is_disc(const char* file) {
-    constexpr i64 BIOS_BYTES = 512 << 10; // of every image
+    constexpr i64 BIOS_BYTES = 512 << 10; // size of every BIOS image
     for (const char* ending : {".cue", ".chd", ".iso"})
         if (PSXTovelV4::path_has_extension_ci(file, ending)) return true;
-    return names_something(file) && file_size(file) != BIOS_BYTES; // folders count: the disc's check reports them
+    // Folders count as well, because the check of the disc reports them.
+    return names_something(file) && file_size(file) != BIOS_BYTES;
 }
 
 void take_positional(StartArgs& args, const char* text) {

@@ -6,20 +6,20 @@
 #include <string>
 
 struct StartArgs {
-    // Files: empty when not given.
+    // Paths. All except `bios` are empty if they aren't given.
     std::string bios = "bios/OpenBIOS.BIN";
     bool bios_chosen = false;
     std::string game; // the title's description, game.toml
     std::string disc;
-    std::string memcard_dir; // for memory cards, savestates and options kept from games
+    std::string memcard_dir; // folder for memory cards, savestates and options kept from games
     std::string window_title;
 
-    int renderer = -1;  // as gr_set_backend takes it; -1: not given
-    int game_mode = -1; // 0 off, 1 on, -1: detect
+    int renderer = -1;  // value for gr_set_backend, or -1 if not given
+    int game_mode = -1; // 0 off, 1 on, -1 detect
     int debug_port = 0; // only psxtovel_debug has a debug server
 
-    bool help = false;     // only START_HELP is wanted
-    bool headless = false; // nothing shown, heard or waited for
+    bool help = false;     // set if only START_HELP should be shown
+    bool headless = false; // nothing is shown, heard or waited for
     bool headless_opengl = false;
     bool hidden_window = false;
 

@@ -1,4 +1,4 @@
-/* BIOS backends: each is one BIOS image with its translated code. One of them is active; the whole guest runs
+/* BIOS backends. Each of them consists of a BIOS image and its translated code. One backend is active, and the whole guest runs
  * through its two dispatch entries. Valid C. */
 #ifndef RUNTIME_BIOS_BACKEND_H
 #define RUNTIME_BIOS_BACKEND_H
@@ -20,11 +20,10 @@ typedef struct PsxBiosImage {
     u32 image_wordsum; /* sum of the image's words */
     const char* sha256;
     const char* image_id;
-    u32 bundled; /* 1: part of the program; 0: made from the player's own image */
+    u32 bundled; /* 1 if it is part of the program, 0 if it was made from the player's own image */
 } PsxBiosImage;
 
-/* Translated kernel code that may run from RAM: an entry address and the body [body_lo, body_hi) around it.
- */
+/* Translated kernel code that may run from RAM: an entry address and the body [body_lo, body_hi) around it. */
 typedef struct PsxBiosKernelBody {
     u32 entry;
     u32 body_lo;
@@ -41,7 +40,7 @@ typedef struct PsxBiosBackend {
     u32 kernel_body_count;
     const u32 (*kernel_patch_ranges)[2]; /* {lo, hi}: RAM that the kernel itself rewrites; sorted */
     u32 kernel_patch_range_count;
-    const struct PsxBiosTables* tables; /* its translated code; null: it runs interpreted */
+    const struct PsxBiosTables* tables; /* the translated code; null if the BIOS is interpreted */
 } PsxBiosBackend;
 
 /* Runs the guest from pc until it has no next address (ctx->pc is 0). */
@@ -54,12 +53,16 @@ void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc);
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc);
 
 /* --- Registry: up to eight backends, never removed --- */
-int psx_bios_register(const PsxBiosBackend* backend); /* 0: no image, or the registry is full */
+/* Returns 0 if there is no image, or if the registry is full. */
+int psx_bios_register(const PsxBiosBackend* backend);
 int psx_bios_registry_seeded_count(void);
-const PsxBiosBackend* psx_bios_registered(int index); /* null past the last one */
+/* Returns null past the last one. */
+const PsxBiosBackend* psx_bios_registered(int index);
 const PsxBiosBackend* psx_bios_find(const char* id);
-const PsxBiosBackend* psx_bios_bundled(void); /* the first backend that is part of the program */
-int psx_bios_has_selectable(void);            /* whether a backend was made from the player's own image */
+/* Returns the first backend that is part of the program. */
+const PsxBiosBackend* psx_bios_bundled(void);
+/* Returns whether there is a backend that was made from the player's own image. */
+int psx_bios_has_selectable(void);
 int psx_bios_activate(const PsxBiosBackend* backend);
 
 /* --- The active backend, copied out for the execution core --- */

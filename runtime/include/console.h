@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-/* Strips the segment from an address: the processor sees the same memory in several segments. */
+/* Removes the segment from an address. The processor sees the same memory in several segments. */
 static inline u32 physical_address(u32 address) { return address & 0x1FFFFFFF; }
 
 /* Physical start addresses and sizes of memory. The console has a quarter of this RAM; mods may ask for all of it. */
@@ -13,7 +13,7 @@ static const u32 SCRATCHPAD = 0x1F800000, SCRATCHPAD_BYTES = 0x400;
 static const u32 DEVICE_REGISTERS = 0x1F801000;
 static const u32 BIOS_ROM = 0x1FC00000, BIOS_ROM_BYTES = 0x80000;
 
-/* Bytes of a disc sector: all of them, and those that hold file data. */
+/* Size of a disc sector in bytes: the whole sector, and the part of it that holds file data. */
 static const u32 RAW_SECTOR_SIZE = 2352, USER_DATA_SIZE = 2048;
 
 /* The processor's clock, from which all others are derived, and the sound chip's sample rate. */

@@ -1,5 +1,5 @@
-/* The guest processor's context. Field order and widths are an interface with separately built libraries
- * of translated code: never reorder. Valid C. */
+/* The context of the guest's processor. Separately built libraries of translated code depend on the order and widths of the
+ * fields, so these must never change. Valid C. */
 #ifndef RUNTIME_CPU_STATE_H
 #define RUNTIME_CPU_STATE_H
 
@@ -10,7 +10,9 @@ enum { NO_LOAD = 32 }; /* index of the "none" slot in load_ready */
 
 typedef struct CPUState {
     u32 gpr[32];
-    u32 pc; /* in: 0 enters a function at its top, else the address to resume at; out: the next address */
+    /* When a translated function is called: 0 to enter it at its top, or else the address at which to resume. When it returns:
+     * the next address. */
+    u32 pc;
     u32 hi;
     u32 lo;
     u32 cop0[32];
@@ -24,10 +26,10 @@ typedef struct CPUState {
     void (*write_byte)(u32 address, u32 value);
     u64 muldiv_ready_cycle; /* when HI and LO of the last multiply or divide can be read */
     u64 gte_ready_cycle;    /* when the last geometry command's results can be read */
-    u8 load_ready[33];      /* free instruction slots left in the shadow of a load (guest_cycles.h), for each register */
+    u8 load_ready[33];      /* for each register: free instruction slots left in the shadow of a load (guest_cycles.h) */
     u8 load_cur;            /* register whose slots the next instruction uses up */
     u8 load_last;           /* register of the load installed last */
-    u8 load_pending;        /* destination of the load just executed, NO_LOAD when none */
+    u8 load_pending;        /* destination of the load that was just executed, or NO_LOAD */
     u32 load_latency;       /* slots that the pending load will get */
 } CPUState;
 

@@ -1,5 +1,5 @@
-/* Geometry engine (coprocessor 2) as guest code sees it: 32 data and 32 control registers in CPUState and
- * one function for all commands. Valid C: translated code calls these directly. */
+/* The geometry engine (coprocessor 2) as guest code sees it: 32 data and 32 control registers in CPUState, and one function for
+ * all commands. Valid C, because translated code calls these functions directly. */
 #ifndef RUNTIME_GTE_H
 #define RUNTIME_GTE_H
 
@@ -10,11 +10,11 @@
 extern "C" {
 #endif
 
-/* MFC2 and SWC2, MTC2 and LWC2. */
+/* Read and write a data register. MFC2 and SWC2 read, MTC2 and LWC2 write. */
 u32 gte_read_data(CPUState* cpu, u32 reg);
 void gte_write_data(CPUState* cpu, u32 reg, u32 value);
 
-/* CFC2 and CTC2. */
+/* Read and write a control register, for CFC2 and CTC2. */
 u32 gte_read_ctrl(CPUState* cpu, u32 reg);
 void gte_write_ctrl(CPUState* cpu, u32 reg, u32 value);
 

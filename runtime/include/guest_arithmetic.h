@@ -40,7 +40,7 @@ static inline void psx_divide_unsigned(u32 a, u32 b, u32* lo, u32* hi) {
     *hi = __builtin_expect(b == 0, 0) ? a : a % b;
 }
 
-/* Cycles until a product is ready: a small first factor takes fewer. */
+/* Returns the number of cycles until a product is ready. A small first factor takes fewer cycles. */
 static inline u32 psx_mult_latency_u(u32 rs) { return 7 + (rs >= 1 << 11) * 3 + (rs >= 1 << 20) * 4; }
 static inline u32 psx_mult_latency_s(i32 rs) { return psx_mult_latency_u((u32)(rs ^ rs >> 31)); }
 enum { DIVIDE_LATENCY = 37 };

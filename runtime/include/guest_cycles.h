@@ -1,8 +1,8 @@
-/* Guest time as translated code and the interpreter charge it. Valid C.
+/* Counts guest time, for translated code and the interpreter. Valid C.
  *
- * Charging only raises the counter. Devices and interrupts get their turn when a block ends (psx_block_end)
- * and before a device register is accessed, so a block's cycles may be added in one sum or one by one: the
- * guest can't tell. Whenever the runtime is called, psx_cycle_count must include everything charged so far. */
+ * Charging cycles only raises the counter. Devices and interrupts are handled when a block ends (psx_block_end), and before a
+ * device register is accessed. The cycles of a block may therefore be added in one sum or one by one; the guest can't tell the
+ * difference. Whenever the runtime is called, psx_cycle_count must include everything that was charged so far. */
 #ifndef RUNTIME_GUEST_CYCLES_H
 #define RUNTIME_GUEST_CYCLES_H
 
@@ -14,21 +14,23 @@
 extern "C" {
 #endif
 
-extern u64 psx_cycle_count; /* guest processor cycles since boot, 33,868,800 a second */
+extern u64 psx_cycle_count; /* guest processor cycles since boot; there are 33,868,800 per second */
 
-/* From this cycle on, a block end has something to do: the next device event, or 0 while an interrupt is pending.
- * Set it to 0 to make the next block end check. */
+/* The cycle from which on a block end has something to do. This is the cycle of the next device event, or 0 while an interrupt
+ * is pending. Set it to 0 to make the next block end check. */
 extern u64 psx_next_service_cycle;
 
-/* Guest time scale as a 16.16 factor for charged instructions; 0x10000 is the console's own speed. */
+/* Factor for the cycles that instructions are charged, as a 16.16 number. 0x10000 is the console's own speed. */
 extern u32 g_psx_gcs_recip_q16;
 void psx_cyc_charge_scaled(u32 cycles);
 
 void psx_block_end_slow(CPUState* ctx, u32 next);
 
-/* Ends a block; the guest continues at `next`. If an interrupt is taken, its handler runs inside this call, which
- * returns once the guest is back at `next`: write all registers to ctx before, and read them again after. If the guest
- * continues elsewhere, as in another thread, the call doesn't return. */
+/* Ends a block. The guest continues at `next`.
+ *
+ * If an interrupt is taken, its handler runs inside this call, which returns once the guest is back at `next`. So write all
+ * registers to ctx before the call, and read them again after it. If the guest continues elsewhere, such as in another thread,
+ * the call doesn't return. */
 static inline void psx_block_end(CPUState* ctx, u32 next) {
     if (__builtin_expect(psx_cycle_count >= psx_next_service_cycle, 0)) psx_block_end_slow(ctx, next);
 }
@@ -42,15 +44,15 @@ static inline void psx_cyc_charge(u32 cycles) {
 }
 
 /* --- What instructions cost ---
- * An instruction takes a cycle, except in the shadow of a load: until the loaded register is touched, as many
- * instructions run free as the load took cycles. One load at a time casts a shadow; load_ready[load_cur] says how
- * many free instructions are left, and all other entries are 0.
+ * An instruction takes one cycle, except in the shadow of a load. Until the loaded register is touched, as many
+ * instructions are free as the load took cycles. Only one load at a time casts a shadow. load_ready[load_cur] is the
+ * number of free instructions that are left, and all other entries are 0.
  *
- * The *_cost functions keep that state and return the cycles, for callers that add up a block on their own; the
- * psx_cyc_* functions charge them. */
+ * The *_cost functions update that state and return the cycles, for callers that add up the cycles of a block. The
+ * psx_cyc_* functions also charge them. */
 
-/* For every instruction except LB to LWR. a, b, c: the general registers that it names, as source or destination;
- * NO_LOAD for none and for r0. */
+/* Returns the cost of any instruction except LB to LWR. a, b and c are the general registers that it names, as source or
+ * destination. Pass NO_LOAD for none and for r0. */
 static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
     u8* left = &ctx->load_ready[ctx->load_cur];
     u32 cycles = *left == 0;
@@ -71,8 +73,8 @@ static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
 
 static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) { psx_cyc_charge(psx_step_cost(ctx, a, b, c)); }
 
-/* A load into rt, its own step included; `latency` is the memory's. Right after another load the processor still has
- * the bus, which saves two cycles. */
+/* Returns the cost of a load into rt, including the instruction's own step. `latency` is that of the memory. Right after
+ * another load, the processor still has the bus, which saves two cycles. */
 static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 latency) {
     u8* left = &ctx->load_ready[ctx->load_cur];
     u32 cycles = (*left == 0) + latency + (ctx->load_pending == NO_LOAD ? 2 : 0);
@@ -83,7 +85,7 @@ static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 latency) {
     return cycles;
 }
 
-/* MFC0: behaves like a load that takes no time. Call after the instruction's step. */
+/* Charges MFC0, which behaves like a load that takes no time. Call after the instruction's step. */
 static inline void psx_cyc_mfc0(CPUState* ctx, u32 rt) {
     ctx->load_latency = 0;
     ctx->load_pending = (u8)rt;
@@ -101,8 +103,7 @@ static inline int psx_load_is_plain(u32 address) {
     return !(address & NOT_MAIN_RAM) && address < 0xC0000000u && !g_psx_slow_access;
 }
 
-/* Charge the load and return the value, zero-extended; the caller writes rt. LWL and LWR load the aligned
- * word. */
+/* Charge a load and return the value, zero-extended. The caller writes rt. LWL and LWR load the aligned word. */
 static inline u32 psx_cyc_load_word(CPUState* ctx, u32 address, u32 rt) {
     if (__builtin_expect(!psx_load_is_plain(address), 0)) return psx_cyc_load_word_slow(ctx, address, rt);
     psx_cyc_charge(psx_load_cost(ctx, rt, RAM_LATENCY));
@@ -125,21 +126,21 @@ static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt) {
     return g_psx_ram[address & g_psx_ram_mask];
 }
 
-/* LWC2: charges the memory's latency and returns the value. Call after the instruction's step and psx_gte_stall. */
+/* Charges the latency of the memory for LWC2, and returns the value. Call after the instruction's step and psx_gte_stall. */
 u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address);
 
 /* --- Instruction cache ---
- * Call before the instruction's step: in uncached code (0xA0000000 up) for every instruction, in cached code at
- * the start of a block and of each 16-byte line; more often does no harm. */
+ * Call psx_icache_fetch before the instruction's step. In uncached code (from 0xA0000000 on), call it for every
+ * instruction. In cached code, call it at the start of a block and of each 16-byte line. More calls do no harm. */
 
-/* The entry for a line's first word is the address of the first instruction that the line holds; it always holds the rest of
- * the line, too. In an empty line it is the address of the next line. The other three entries are unused, so that a mask alone
- * finds the line. */
+/* For each line, only the entry for its first word is used, so that a mask alone finds the line. The entry is the address of
+ * the first instruction that the line holds. The line always holds everything after that instruction, too. In an empty line,
+ * the entry is the address of the next line. */
 extern u32 g_psx_icache_tv[1024];
 
 static inline u32* psx_icache_line(u32* lines, u32 pc) { return &lines[pc >> 2 & 0x3FC]; }
 static inline int psx_line_holds(u32 line, u32 pc) { return pc - line < 16; }
-/* Fills a line from this word on, and returns the cycles that it takes. */
+/* Fills a line, from the word at pc to the line's end. Returns the cycles that this takes. */
 static inline u32 psx_fill_line(u32* line, u32 pc) {
     *line = pc;
     return 7 - (pc >> 2 & 3);

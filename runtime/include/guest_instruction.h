@@ -1,4 +1,4 @@
-// The fields of a guest instruction, and what both the interpreter and the translator derive from them.
+// Decodes guest instructions: their fields, and what both the interpreter and the translator derive from them.
 #pragma once
 
 #include "common/types.h"
@@ -13,7 +13,7 @@ struct Instruction {
     u32 rd() const { return word >> 11 & 31; }
     u32 shift() const { return word >> 6 & 31; }
     u32 function() const { return word & 63; }
-    u32 code() const { return word >> 6 & 0xFFFFF; } // of SYSCALL and BREAK
+    u32 code() const { return word >> 6 & 0xFFFFF; } // for SYSCALL and BREAK
     u32 immediate() const { return word & 0xFFFF; }
     u32 signed_immediate() const { return (u32)(i32)(i16)word; }
 
@@ -44,7 +44,8 @@ enum BranchRt : u32 { RT_BLTZ = 0, RT_BGEZ = 1, RT_BLTZAL = 16, RT_BGEZAL = 17 }
 inline bool is_load(Instruction i) { return i.opcode() >= OP_LB && i.opcode() <= OP_LWR; }
 inline bool is_store(Instruction i) { return (i.opcode() >= OP_SB && i.opcode() <= OP_SWR) || i.opcode() == OP_SWC2; }
 inline bool is_gte_command(Instruction i) { return i.opcode() == OP_COP2 && (i.rs() & 16); }
-// Commands and moves of the geometry engine, which take longer while the engine is still busy.
+// Returns whether the instruction is a command or move of the geometry engine. These take longer while the engine is still
+// busy.
 inline bool uses_geometry_engine(Instruction i) {
     return i.opcode() == OP_COP2 || i.opcode() == OP_LWC2 || i.opcode() == OP_SWC2;
 }
@@ -54,7 +55,7 @@ inline bool is_control_transfer(Instruction i) {
     return (op >= OP_REGIMM && op <= OP_BGTZ) || (op == OP_SPECIAL && (i.function() & ~1u) == FN_JR);
 }
 
-// Which fields of an instruction name general registers, and how.
+// Says which fields of an instruction name general registers, and how they are used.
 enum RegisterUse : u8 {
     READS_RS = 1,
     READS_RT = 2,
@@ -64,7 +65,7 @@ enum RegisterUse : u8 {
     LOADS_RT = 32 // writes rt as well, but as a load, which doesn't count as touching it
 };
 struct RegisterUses {
-    u8 of_opcode[64], of_function[64]; // of_function: for SPECIAL
+    u8 of_opcode[64], of_function[64]; // `of_function` is for SPECIAL
 };
 extern const RegisterUses g_register_uses;
 inline u8 register_use(Instruction i) {
@@ -77,7 +78,8 @@ inline u8 register_use(Instruction i) {
     return g_register_uses.of_opcode[i.opcode()];
 }
 
-// Whether the processor knows the instruction. Unknown functions of SPECIAL count as known: they do nothing.
+// Returns whether the processor supports the instruction. Unknown functions of SPECIAL count as supported, because they do
+// nothing.
 inline bool instruction_is_supported(Instruction i) {
     u32 op = i.opcode(), rs = i.rs();
     switch (op) {
@@ -89,9 +91,10 @@ inline bool instruction_is_supported(Instruction i) {
            op == OP_SWC2;
 }
 
-// The general registers that an instruction names, as source or destination. Touching a register ends the free slots of
-// a load into it. NO_LOAD stands for none and for r0. Registers that are loaded don't count: loads touch only their base
-// register, and MFC0 to CFC2 touch none.
+// The general registers that an instruction touches, as source or destination. Touching a register ends the free slots of a
+// load into it. NO_LOAD stands for none and for r0.
+//
+// Registers that are loaded don't count. Loads only touch their base register, and MFC0 to CFC2 touch none.
 struct TouchedRegisters {
     u8 a, b, c;
 };
@@ -102,7 +105,7 @@ inline TouchedRegisters touched_registers(Instruction i) {
     return {named(use & READS_RS, i.rs()), named(use & (READS_RT | WRITES_RT), i.rt()), c};
 }
 
-// The general register that the instruction writes; 0 when none.
+// Returns the general register that the instruction writes, or 0 if there is none.
 u32 written_register(Instruction i);
-// The general registers that the instruction reads, one bit each.
+// Returns the general registers that the instruction reads, with one bit for each.
 u32 read_registers(Instruction i);

@@ -1,5 +1,4 @@
-/* Guest memory as translated code and the interpreter see it: RAM inline, everything else through the bus.
- * Valid C. */
+/* Guest memory for translated code and the interpreter. RAM is accessed inline, everything else through the bus. Valid C. */
 #ifndef RUNTIME_GUEST_MEMORY_H
 #define RUNTIME_GUEST_MEMORY_H
 
@@ -15,8 +14,8 @@ extern u8* g_psx_ram; /* main RAM, always 8 MiB of host memory */
 extern u8 g_psx_scratchpad[1024];
 extern u32 g_psx_ram_mask; /* 0x1FFFFF, or 0x7FFFFF with 8 MiB of guest RAM */
 
-/* Anything that must see every access (a recorder, a replay, a render pass, the idle detector) sets its bit here;
- * while any bit is set no access takes the inline path. */
+/* The reasons why memory accesses have to be slow. Anything that must see every access (a recorder, a replay, a render pass,
+ * the idle detector) sets its bit. While any bit is set, no access takes the inline path. */
 enum {
     SLOW_LOCKSTEP = 1,
     SLOW_DATA_SHARDS = 2,
@@ -29,8 +28,8 @@ enum {
 };
 extern u32 g_psx_slow_access;
 
-/* One byte for each 256-byte block of RAM; a store into a block with any bit set goes through the bus, which does
- * what the bit asks for. Blocks are this small because programs keep data right beside their code. */
+/* There is one byte for each 256-byte block of RAM. A store into a block with any bit set goes through the bus, which does what
+ * the bit asks for. Blocks are this small because programs keep data right beside their code. */
 enum { WATCH_SHIFT = 8, WATCH_BLOCKS = 0x800000 >> WATCH_SHIFT };
 enum {
     WATCH_KERNEL = 1,   /* kernel code that was compared with the ROM */
@@ -48,7 +47,7 @@ extern u32 g_debug_last_store_pc;
 enum { SR_ISOLATE_CACHE = 0x10000 };
 enum { NOT_MAIN_RAM = 0x1F800000 }; /* an address with none of these bits is main RAM, in every segment */
 
-/* Whether a store can go straight to RAM. */
+/* Returns whether a store can go straight to RAM. */
 static inline int psx_store_is_plain(const CPUState* ctx, u32 address) {
     return !(address & NOT_MAIN_RAM) && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && !g_psx_slow_access &&
            address < 0xC0000000u && !g_psx_block_watch[(address & g_psx_ram_mask) >> WATCH_SHIFT];

@@ -1,4 +1,4 @@
-/* Everything that translated code calls, gte.h included. Valid C. */
+/* All functions that translated code calls, including those of gte.h. Valid C. */
 #ifndef RUNTIME_GUEST_RUNTIME_H
 #define RUNTIME_GUEST_RUNTIME_H
 
@@ -14,23 +14,24 @@ extern "C" {
 
 /* --- System control (coprocessor 0) --- */
 
-/* MTC0. `next` is the address of the next instruction, or 0 in a delay slot. If the write lets a software interrupt
+/* Executes MTC0. `next` is the address of the next instruction, or 0 in a delay slot. If the write lets a software interrupt
  * through, it is taken before that instruction, as in psx_block_end. */
 void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next);
 
-/* RFE. The guest leaves its handler at the next block end; for `jr k0; rfe` that is the end of the jump. */
+/* Executes RFE. The guest leaves its exception handler at the next block end. For `jr k0; rfe`, that is the end of the jump. */
 void psx_rfe(CPUState* ctx);
 
 /* --- Traps --- */
 
-/* ctx->pc is the SYSCALL's address. Returns 0 to continue with the next instruction; otherwise leave, with ctx->pc as it is. */
+/* Executes SYSCALL. ctx->pc must be its address. If this returns 0, continue with the next instruction. Otherwise leave the
+ * code that is running, with ctx->pc as it is. */
 int psx_syscall(CPUState* ctx);
 void psx_break(CPUState* ctx, u32 code, u32 pc) __attribute__((noreturn));
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);
 
 /* --- Translated functions --- */
 
-/* Whether the translated code at this address may run: its guest text is unchanged. */
+/* Returns whether the translated code at this address may run, because its guest text is unchanged. */
 int psx_game_text_native_ok(u32 address);
 
 #ifdef __cplusplus

@@ -1,5 +1,5 @@
-// The time model of loads (guest_cycles.h) in a form that can be evaluated ahead of time: by the translator for the code that
-// it writes, and by the runtime where translated code is entered in the middle of a shadow.
+// The time model of loads (guest_cycles.h) in a form that can be evaluated ahead of time. The translator uses it for the code
+// that it writes, and the runtime uses it where translated code is entered in the middle of a shadow.
 //
 // A shadow has four forms, shown here right after `lw t0` from RAM, and one instruction later if that didn't touch t0:
 //
@@ -10,8 +10,8 @@
 //   variables of fast.cpp                       loaded 8, left 5, free_from is      the same, free_from is the next
 //                                               one after the next op               op's position
 //
-// LoadShadow becomes a word and back by pack and unpack_shadow, CPUState by take_shadow and put_shadow in
-// runtime/core/translated_code.cpp, and by TAKE_SHADOW and GIVE_SHADOW in fast.cpp.
+// pack and unpack_shadow convert between LoadShadow and a word. take_shadow and put_shadow in runtime/core/translated_code.cpp,
+// and TAKE_SHADOW and GIVE_SHADOW in fast.cpp, convert from and to CPUState.
 #pragma once
 
 #include "runtime/include/guest_instruction.h"
@@ -20,11 +20,13 @@
 struct LoadShadow {
     u8 reg = 0;
     u8 slots = 0;         // instructions that still run free
-    bool pending = false; // the load was the last instruction: the next one isn't free yet
-    bool free = false;    // after a move from a coprocessor: the next one is free after all, thanks to an earlier load
+    bool pending = false; // set if the load was the last instruction; the next one isn't free yet
+    // Set after a move from a coprocessor if the next instruction is free after all, thanks to an earlier load.
+    bool free = false;
 
     bool is_none() const { return !slots && !pending; }
-    // A fetch from memory takes longer than any load, so it ends the shadow, unless that hasn't begun yet.
+    // Fetching an instruction from memory takes longer than any load. It therefore ends the shadow, unless that hasn't begun
+    // yet.
     void end_by_fetch() { *this = pending ? LoadShadow{reg, slots, true} : LoadShadow{}; }
     friend bool operator==(const LoadShadow& a, const LoadShadow& b) {
         bool is_same = a.reg == b.reg && a.slots == b.slots && a.pending == b.pending && a.free == b.free;
@@ -32,7 +34,7 @@ struct LoadShadow {
     }
 };
 
-// The packed form is the word that translated functions pass to each other.
+// Packs a shadow into the word that translated functions pass to each other.
 inline u32 pack(LoadShadow shadow) {
     if (shadow.is_none()) return 0;
     u32 flags = (shadow.pending ? (u32)SHADOW_PENDING : 0) | (shadow.free ? (u32)SHADOW_FREE : 0);
@@ -50,15 +52,15 @@ inline bool touches(Instruction i, u32 reg) {
 
 inline bool is_cached(u32 address) { return address < 0xA0000000; }
 
-// Loads that end every earlier shadow.
+// Returns whether the instruction is a load that ends every earlier shadow.
 inline bool ends_shadows(Instruction i) { return is_load(i) || i.opcode() == OP_LWC2; }
 inline bool is_move_from_coprocessor(Instruction i) {
     return (i.opcode() == OP_COP0 || i.opcode() == OP_COP2) && (i.rs() & 20) == 0;
 }
 
-// Runs one instruction through the model and returns its cycles, without any wait for the multiplier or the geometry
-// engine. Loads are from main RAM, or from the scratchpad, which takes no time. Fetching counts only in uncached code, where
-// every instruction comes from memory.
+// Runs one instruction through the model and returns its cycles, without any wait for the multiplier or the geometry engine.
+// Loads are from main RAM, or from the scratchpad, which takes no time. Fetching only counts in uncached code, where every
+// instruction comes from memory.
 inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached, bool from_scratchpad = false) {
     if (!cached) {
         enum : u32 { UNCACHED_FETCH = 4 };
@@ -84,14 +86,14 @@ inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached, bool
     return own;
 }
 
-// What an earlier load's shadow saves in a straight run of instructions.
+// What the shadow of an earlier load saves in a straight run of instructions.
 struct Arrival {
     u32 saved = 0;   // cycles: one for each free instruction, or two for a load right after the load
-    LoadShadow left; // after the run; none if the run used it up
+    LoadShadow left; // the shadow after the run; none if the run has used it up
 };
 
 // Runs `count` instructions from pc on through the model, with and without the shadow, and returns the difference. `count` may
-// have the flag SCRATCHPAD_FIRST (translated_code.h).
+// include the flag SCRATCHPAD_FIRST (translated_code.h).
 template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 count, InstructionAt at) {
     Arrival arrival;
     LoadShadow clean;
@@ -106,7 +108,8 @@ template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 
     return arrival;
 }
 
-// The shadow in which a block was entered, as the block's code keeps it: together with the cycles that it saves.
+// Packs the shadow in which a block was entered, together with the cycles that it saves. The block's code keeps both in this
+// form.
 inline u32 pack_entered(LoadShadow before, u32 saved, u32 count) {
     u32 entered = pack(before) | saved << SHADOW_EARLY;
     return before.pending && count ? (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE : entered;

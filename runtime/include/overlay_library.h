@@ -1,14 +1,14 @@
 /* The interface between the runtime and separately built libraries of translated overlay code. Valid C.
  *
- * The library exports
+ * The library exports these functions:
  *     u32 overlay_abi(void)                      PSX_OVERLAY_ABI
  *     u64 overlay_pair_id(void)                  the value of the P line in its manifest; optional if that has none
  *     void overlay_init(PsxOverlayCallbacks*)    called once, before anything else runs
  *     void overlay_flush_cycles(void)            charges the cycles that the library has counted by itself
  *     void func_8003A000(CPUState*)              one for each F line, the common form: runs the guest from ctx->pc, or from the
  *                                                function's top when that is 0, and leaves the next address there
- * and, so that the dispatcher and other translated code can call it without a detour,
- *     PsxCode overlay_code(u32 address)          the same functions in the form of translated_code.h; optional */
+ * It may also export this one, so that the dispatcher and other translated code can call its functions directly:
+ *     PsxCode overlay_code(u32 address)          the same functions in the form of translated_code.h */
 #ifndef RUNTIME_OVERLAY_LIBRARY_H
 #define RUNTIME_OVERLAY_LIBRARY_H
 

@@ -1,4 +1,4 @@
-// A controller's buttons as the game reads them. They are active low: a pressed one clears its bit.
+// The buttons of a controller as the game reads them. They are active low: a pressed button clears its bit.
 #pragma once
 
 enum PadButton {

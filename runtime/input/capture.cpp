@@ -11,22 +11,24 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 
-// The second player has the keyboard only if it was chosen: by default both players have the same keys.
+// Returns whether this port's player uses the keyboard. Both players have the same keys by default, so the second player only
+// gets the keyboard if it was chosen.
 static bool has_keyboard(int port) {
     const PlayerInput &first = g_players[0], &second = g_players[1];
-    const bool has_gamepad = first.gamepad || !first.own.empty(); // even if it is asleep
+    const bool has_gamepad = first.gamepad || !first.own.empty(); // even if the gamepad is switched off
     return g_players[port].kind == PlayerDevice::keyboard ||
            (port == 0 && !(has_gamepad && second.kind == PlayerDevice::keyboard));
 }
 
 static bool is_pushed(const u8* stick) { return stick[0] != 0x80 || stick[1] != 0x80; }
 
-// One reading of a player's devices.
+// What a player's devices report at one moment.
 struct PadReading {
     u16 buttons = PAD_NO_BUTTONS;
-    u16 plain_buttons = PAD_NO_BUTTONS; // for a pad without sticks, where a gamepad's sticks press the directions
+    // The buttons for a pad without sticks, on which the gamepad's sticks press the directions.
+    u16 plain_buttons = PAD_NO_BUTTONS;
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
-    bool stick_is_used = false; // a gamepad's left stick
+    bool stick_is_used = false; // the gamepad's left stick is pushed
 
     PsxNetPad as_pad(bool analog) const {
         PsxNetPad pad;
@@ -35,7 +37,7 @@ struct PadReading {
         return pad;
     }
 };
-static PadReading s_readings[2]; // the latest for each port
+static PadReading s_readings[2]; // latest reading for each port
 
 static void press(PadReading& reading, const PlayerInput& player, int deadzone, u32 taken) {
     const GamepadMap& map = controller_map_for(player);
@@ -43,14 +45,14 @@ static void press(PadReading& reading, const PlayerInput& player, int deadzone, 
     reading.plain_buttons &= controller_pad_buttons(map, player.gamepad, false, deadzone, taken);
 }
 
-// For developers: every connected gamepad takes part.
+// Adds the buttons and sticks of every connected gamepad. For developers (PSX_DEV_INPUT).
 static void add_every_gamepad(PadReading& reading) {
     SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
     for (const SDL_JoystickID* id = ids; id && *id; id++) {
         if (!SDL_IsGamepad(*id)) continue;
         PlayerInput anyone;
         anyone.gamepad = SDL_GetGamepadFromID(*id);
-        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // never closed
+        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // stays open until the program ends
         if (!anyone.gamepad) continue;
         char guid[40];
         SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);

@@ -5,12 +5,15 @@
 
 struct PsxNetPad;
 
-// False: nothing is plugged in. `suppress`: nothing is pressed, but the pad keeps its type.
+// Reads the player's devices into `pad`. Returns false if nothing is plugged into the port. With `suppress`, nothing is
+// pressed, but the pad keeps its type.
 bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress);
-PsxNetPad captured_pad_with_sticks(int port); // the last reading again, with sticks even for a digital pad
+// Returns the last reading again, with sticks even if the game sees a digital pad.
+PsxNetPad captured_pad_with_sticks(int port);
 
-bool netplay_sdl_start_held(int port); // Start on the device itself, before any binding of gamepad buttons
+// Returns whether Start is held on the device itself, whatever its buttons are bound to.
+bool netplay_sdl_start_held(int port);
 
 // --- Mods ---
-// Returns PLAYER_ANALOG or PLAYER_DIGITAL: the player's setting, unless a mod decides by what is pressed now.
+// Returns PLAYER_ANALOG or PLAYER_DIGITAL. This is the player's setting, unless a mod decides by what is pressed now.
 int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is_used);

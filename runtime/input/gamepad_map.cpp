@@ -13,9 +13,9 @@
 #include <unordered_map>
 
 enum { AXIS_LEFT_X, AXIS_LEFT_Y, AXIS_RIGHT_X, AXIS_RIGHT_Y, AXIS_LEFT_TRIGGER, AXIS_RIGHT_TRIGGER };
-enum { ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20 }; // up, down, left, right
+enum { ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20 }; // first of four rows: up, down, left, right
 
-// What each of pad_rows() presses on the console's pad.
+// What each row of pad_rows() presses on the console's pad.
 static constexpr struct {
     u16 button;
     u16 direction; // also pressed if the console's pad has no sticks
@@ -155,7 +155,8 @@ static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));
 }
 
-// With a `deadzone` of 0, the general dead zone applies: sticks are never exactly centered, and would press by themselves.
+// Returns whether the button is held, or the stick pushed beyond the dead zone. A `deadzone` of 0 stands for the general dead
+// zone, because sticks are never exactly centered and would press by themselves.
 static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int deadzone) {
     const int threshold = deadzone > 0 ? deadzone : controller_deadzone;
     switch (source.kind) {
@@ -192,7 +193,8 @@ void psx_stick_to_dualshock(int x, int y, int deadzone, int anti_deadzone, u8* o
     *out_y = as_byte(y);
 }
 
-// Passes on a stick's position if its four rows are a real stick's directions; otherwise the rows push it all the way.
+// Reads a stick's position if its four rows are bound to the directions of a real stick. If they are bound to anything else,
+// pressing a row pushes the stick all the way.
 static void read_stick(const GamepadMap& map, u32 first_row, SDL_Gamepad* gamepad, int x_axis, int deadzone, u8* out) {
     using Sources = std::vector<GamepadSource>;
     const int y_axis = x_axis + 1;

@@ -171,11 +171,11 @@ void input_frame() {
     env_pad_hold_apply();
 }
 
-// Keeps hotkeys from the game: their events only arrive with the next frame, which is too late.
+// Hides keys that act as hotkeys from the game. The hotkeys' own events only arrive with the next frame, which is too late.
 static void hide_hotkeys_from_game() {
     const bool* const keys = SDL_GetKeyboardState(nullptr);
     for (int action = 0; action < HOST_ACTIONS; action++) {
-        if (action == HOST_OPEN_MENU) continue; // keys of the game's pad have priority over this one
+        if (action == HOST_OPEN_MENU) continue; // the keys of the game's pad take precedence over this hotkey
         const int key = host_keymap_down(action, keys, SDL_GetModState());
         if (key && !hotkey_belongs_to_pad(action, 0, key, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
     }

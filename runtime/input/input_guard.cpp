@@ -6,7 +6,7 @@
 
 #include <SDL3/SDL.h>
 
-// Milliseconds; 0: no guard.
+// Times in milliseconds until which the guard holds: in any case, and as long as a control is held. 0 if there is no guard.
 static u64 s_at_least_until, s_at_most_until;
 
 void input_guard_open() {
@@ -28,7 +28,7 @@ static bool gamepad_button_is_held() {
     for (const SDL_JoystickID* id = ids; id && *id && !held; id++) {
         if (!SDL_IsGamepad(*id)) continue;
         SDL_Gamepad* gamepad = SDL_GetGamepadFromID(*id);
-        if (!gamepad) gamepad = SDL_OpenGamepad(*id); // never closed
+        if (!gamepad) gamepad = SDL_OpenGamepad(*id); // stays open until the program ends
         for (int button = 0; gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
             held |= SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button));
     }
@@ -36,7 +36,7 @@ static bool gamepad_button_is_held() {
     return held;
 }
 
-// Whether a control is still held that could have been pressed for the menu.
+// Returns whether a key or button is still held that may have been pressed for the menu.
 static bool savestate_input_guard_active() { return key_is_held() || gamepad_button_is_held(); }
 
 bool input_guard_is_holding() {

@@ -19,14 +19,15 @@ static PsxNetPad pad_at_rest(int port) {
     return pad;
 }
 
-// Gives the port back to the player.
+// Returns control of the port to the player's devices.
 static PsxNetPad return_port_to_player(int port) {
     g_players[port].plugged_in = false;
     refresh_player_devices();
     return pad_at_rest(port);
 }
 
-// Returns the pad of a mod's controller. Buttons that the player holds are pressed, too; the sticks are the mod's alone.
+// Returns the pad of a mod's controller. Buttons that the player holds are pressed as well, but the sticks
+// come from the mod alone.
 static PsxNetPad add_source(int port, const PSXModControllerState& state, u16 held, bool blank) {
     const bool connected = mod_controller_source_connected(u32(port));
     if (sio_get_pad_connected(port) != connected && !psx_netplay_active()) sio_set_pad_connected(port, connected);
@@ -80,7 +81,7 @@ static PSXModPadFrame frame_for(int port, const PsxNetPad& pad, u32 flags) {
 
 static void transform(int port, PsxNetPad& pad, bool blank, bool from_source) {
     PsxNetPad seen = pad;
-    // The mod gets the device's sticks even if the game sees a digital pad.
+    // The mod gets the positions of the gamepad's sticks, even if the game sees a digital pad.
     const bool is_wanted = mod_pad_transform_initial_type(u32(port)) <= PAD_NEGCON;
     if (is_wanted && pad.type == PAD_DIGITAL && !blank && !from_source) seen = captured_pad_with_sticks(port);
     seen.type = pad.type;
@@ -89,7 +90,7 @@ static void transform(int port, PsxNetPad& pad, bool blank, bool from_source) {
     if (!mod_pad_transform_run(u32(port), &frame, nullptr, &out)) return;
     pad.type = u8(out.type);
     std::fill_n(pad.axis, 4, u8(0x80));
-    if (out.type == PAD_NEGCON) std::fill_n(pad.axis + 1, 3, u8(0)); // its analog buttons, not pressed
+    if (out.type == PAD_NEGCON) std::fill_n(pad.axis + 1, 3, u8(0)); // its analog buttons are 0 when released
     pad.buttons = blank ? u16(PAD_NO_BUTTONS) : u16(out.buttons);
     if (blank || out.type == PAD_DIGITAL) return;
     const u32 sticks[] = {out.lx, out.ly, out.rx, out.ry};

@@ -1,12 +1,13 @@
-// Determines what the game sees in one of the console's ports, from the player's device and a mod's own controller. A mod may
-// change the result.
+// Determines what the game sees in one of the console's ports. The input comes from the player's device or from a mod's own
+// controller, and a mod may change the result.
 #pragma once
 
 #include "common/types.h"
 
 struct PsxNetPad;
 
-// False: nothing is plugged in. `blank`: a menu has the input, and the game sees its controls at rest.
+// Writes the state of the port's pad. Returns false if nothing is plugged in. With `blank`, a menu is using the input, and the
+// game sees its controls at rest.
 bool pad_ext_resolve(int port, bool blank, PsxNetPad* pad);
-// Replaces the first player's triggers, left and right, 0 to 255. Null: back to the gamepad's own.
+// Overrides the first player's left and right trigger with values from 0 to 255. Null restores the gamepad's own triggers.
 void hold_triggers(const u8* pressed);

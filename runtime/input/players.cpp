@@ -86,11 +86,13 @@ static bool belongs_to_other(SDL_JoystickID id, const std::string& guid, const P
     const PlayerInput& other = other_player(player);
     if (other.kind != PlayerDevice::gamepad) return false;
     if (other.instance == id) return true;
-    if (other.own == guid && player.own != guid) return other.guid != guid; // reserved for its owner, who now uses another
+    // This model is reserved for the other player, unless that player is already using one.
+    if (other.own == guid && player.own != guid) return other.guid != guid;
     return is_own(other, id, guid) && !is_own(player, id, guid);
 }
 
-// Prefers the player's own gamepad, then one like it, then a wheel or a normal pad, whichever is wanted.
+// Rates a gamepad for a player: the player's own gamepad is best, then one of the same model, then a wheel or a normal pad,
+// whichever the game wants.
 static int fitness(const PlayerInput& player, SDL_JoystickID id, const std::string& guid) {
     if (is_own(player, id, guid)) return 4;
     if (player.own == guid) return 3;
@@ -124,7 +126,8 @@ static bool still_fits(const PlayerInput& player) {
     if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
     if (plays_alone(player) || player.own.empty() || player.own == player.guid) return true;
     const SDL_JoystickID better = choose_gamepad(player);
-    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // true until the player's own is back
+    // The current gamepad only has to go once the player's own one is connected again.
+    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better));
 }
 
 static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
@@ -155,7 +158,7 @@ int controller_initial_mode(int port) {
     return policy.choose ? int(policy.initial_mode) : controller_mode(port);
 }
 
-// Sets up the port for the player's pad, but only after a change, because this resets the mode that the game has chosen.
+// Sets up the port for the player's pad. This resets the mode that the game has chosen, so it is only done after a change.
 static void plug_into_port(PlayerInput& player) {
     if (player.plugged_in || psx_netplay_active()) return; // a session controls both ports
     player.plugged_in = true;
@@ -170,7 +173,7 @@ static void plug_into_port(PlayerInput& player) {
     sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);
 }
 
-// Other gamepads, kept open because SDL reports nothing from closed ones.
+// Gamepads that no player uses. They stay open because SDL reports no events from closed ones.
 static std::vector<SDL_Gamepad*> s_spare;
 
 void close_spare_gamepads() {
@@ -190,7 +193,8 @@ static void listen_to_spare_gamepads() {
 }
 
 void take_up_gamepad(u32 instance) {
-    constexpr u64 IN_USE_MS = 1000; // a gamepad may appear twice: as itself, and as another program's virtual one
+    // A gamepad may appear twice: as itself, and as the virtual gamepad of another program.
+    constexpr u64 IN_USE_MS = 1000;
     static u64 s_last_press;
     for (PlayerInput& player : g_players) {
         if (!plays_alone(player)) continue;
@@ -200,7 +204,8 @@ void take_up_gamepad(u32 instance) {
         const bool had_wheel = player.wheel, was_plugged_in = player.plugged_in;
         close_player(player);
         open_gamepad(player, instance);
-        player.plugged_in = was_plugged_in && player.wheel == had_wheel; // the game sees the same kind of pad
+        // Nothing changes if the game sees the same kind of pad.
+        player.plugged_in = was_plugged_in && player.wheel == had_wheel;
         plug_into_port(player);
     }
 }

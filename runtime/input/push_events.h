@@ -1,6 +1,8 @@
-// Simulates a player's input, for programs: the events take the same path as real ones.
+// Simulates a player's input, for tests and debuggers. The events take the same path as real ones.
 #pragma once
 
-bool psx_debug_push_host_key(const char* name, bool down);    // SDL's names; false: no such key
-bool psx_debug_push_host_button(const char* name, bool down); // of the first player's gamepad
-bool psx_debug_push_host_mouse(float x, float y, int wheel);  // turns the wheel there; 0: clicks
+// Presses or releases a key, by SDL's name for it. Returns false if there is no such key.
+bool psx_debug_push_host_key(const char* name, bool down);
+bool psx_debug_push_host_button(const char* name, bool down); // the same for a button of the first player's gamepad
+// Turns the mouse wheel at that position, or clicks there if `wheel` is 0.
+bool psx_debug_push_host_mouse(float x, float y, int wheel);

@@ -1,4 +1,4 @@
-// The game's motors on the player's gamepads.
+// Passes the game's motor commands to the players' gamepads.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
@@ -16,7 +16,8 @@ static bool is_traced() {
     return traced;
 }
 
-// Sets a gamepad's motors. They only run for a moment unless this is repeated, so they stop when the game does.
+// Sets a gamepad's motors. They stop after a moment unless this is called again, so that they don't keep
+// running if the game stops.
 static void send(PlayerInput& player, int slot, u8 small, u8 large) {
     constexpr u32 MOMENT_MS = 100;
     const bool on = small || large;
@@ -44,7 +45,8 @@ static void update_player(PlayerInput& player, int port) {
 void update_controller_rumble() {
     if (g_headless && !is_traced()) return;
     for (int port = 0; port < 2; port++) {
-        if (psx_netplay_active() && port != psx_netplay_local_port()) continue; // that player sits elsewhere
+        // The other port belongs to a player at another machine.
+        if (psx_netplay_active() && port != psx_netplay_local_port()) continue;
         PlayerInput& player = g_players[psx_netplay_active() ? psx_netplay_input_player() == 1 : port];
         wheel_force_frame(port, player.gamepad, is_traced());
         update_player(player, port);

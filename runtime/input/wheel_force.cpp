@@ -30,14 +30,14 @@ namespace {
 
 struct Wheel {
     SDL_Haptic* device = nullptr;
-    int push = -1, spring = -1; // numbers of its effects; -1: not supported
-    bool was_tried = false;     // opening it was attempted
+    int push = -1, spring = -1; // SDL's numbers for the effects; -1 if not supported
+    bool was_tried = false;     // opening the device was attempted
     bool is_playing = false;
     PsxJogconFfb last;
 };
 Wheel s_wheels[2];
 
-// Effects last only this long unless they are renewed, so that they stop with the game.
+// Effects stop after this time unless they are renewed, so that they don't continue if the game stops.
 constexpr u32 MOMENT_MS = 120;
 
 SDL_HapticEffect push_of(i16 force) {

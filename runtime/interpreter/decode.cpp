@@ -1,4 +1,5 @@
-// Guest code in the form that fast.cpp runs, kept for each block of memory until its words change.
+// Decodes guest code into the form that fast.cpp runs. The decoded code is kept for each block of memory until
+// the block's words change.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/code_tables.h"
@@ -18,18 +19,18 @@ namespace {
 
 constexpr u32 ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 
-// Blocks stay allocated: code in them may be running while they are taken out of use.
+// Blocks are never freed, because code in a block may still be running when the block becomes invalid.
 DecodedBlock* s_ram_blocks[WATCH_BLOCKS];
 DecodedBlock* s_rom_blocks[ROM_BLOCKS];
-bool s_has_decoded; // since interpreter_forget_decoded_code
+bool s_has_decoded; // something was decoded since interpreter_forget_decoded_code
 
 u32 register_bits(Instruction i) {
     TouchedRegisters t = touched_registers(i);
-    return (u32)((1ull << t.a | 1ull << t.b | 1ull << t.c) & 0xFFFFFFFE); // NO_LOAD falls out at the top
+    return (u32)((1ull << t.a | 1ull << t.b | 1ull << t.c) & 0xFFFFFFFE); // the mask drops the bits of $zero and NO_LOAD
 }
 
 Op plain(OpKind kind, u32 a, u32 b, u32 c, u32 imm = 0) {
-    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // even if the result is dropped
+    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // even if the result goes to register 0
     return {c ? kind : can_overflow ? DO_ODD : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
 }
 
@@ -62,7 +63,7 @@ Op decode_special(Instruction i) {
     case FN_DIV: return {DO_DIV, (u8)rs, (u8)rt, 0, 0};
     case FN_DIVU: return {DO_DIVU, (u8)rs, (u8)rt, 0, 0};
     }
-    return {DO_ODD, 0, 0, 0, 0}; // does nothing, but may be an exception
+    return {DO_ODD, 0, 0, 0, 0}; // unknown functions do nothing, but may raise an exception
 }
 
 Op decode(Instruction i) {
@@ -107,16 +108,16 @@ Op decode(Instruction i) {
     return odd;
 }
 
-// Whether the instruction after a load can tell that the value comes late.
+// Returns whether the instruction after a load can notice that the loaded value arrives late.
 bool sees_old_value(Instruction load, Instruction next) {
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
-    bool replaces = is_load(next) && next.rt() == load.rt(); // the first value never arrives
+    bool replaces = is_load(next) && next.rt() == load.rt(); // the first load's value is never written
     return !merges && (replaces || (read_registers(next) >> load.rt() & 1));
 }
 
 bool is_overwritten(const DecodedBlock& block, u32 n) { return n < BLOCK_OPS && (block.overwritten >> n & 1); }
 
-// Whether fast.cpp can't run the op, given the instruction after it.
+// Returns whether fast.cpp can't run the op. This may depend on the instruction after it.
 bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
     if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
@@ -144,15 +145,15 @@ void decode_op(DecodedBlock& block, u32 n, u32 address) {
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }
 
-// Decodes the ops from `first` up to `end`, and those before them that depend on them: an op depends on the next one, a
-// load on several.
+// Decodes the ops from `first` up to `end`, and the earlier ops that depend on them. Each op depends on the next one, and a
+// load depends on several.
 void decode_ops(DecodedBlock& block, u32 first, u32 end, u32 address) {
     enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
     first -= std::min<u32>(first, LOOK_AHEAD);
     if (end >= BLOCK_OPS) {
         end = BLOCK_OPS;
-        // Leads on to the next block; if the last op is a branch, its delay slot takes this place. With precise slices the run
-        // stops here, so that the time is checked more often.
+        // The last entry leads to the next block. If the last op is a branch, its delay slot takes this place instead. With
+        // precise slices the run stops here, so that the time is checked more often.
         block.ops[end] = {g_psx_precise_slice ? DO_ODD : DO_NEXT_BLOCK, 0, 0, 0, 0};
     }
     for (u32 n = first; n < end; n++) decode_op(block, n, address);
@@ -160,7 +161,7 @@ void decode_ops(DecodedBlock& block, u32 first, u32 end, u32 address) {
         if (is_ram_load(block.ops[n].kind)) block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
 }
 
-// Decodes what changed since the last time.
+// Decodes the words that have changed since the last time.
 void decode_block(DecodedBlock& block, const u32* words, u32 address) {
     u32 first = BLOCK_OPS + 1, end = 0;
     for (u32 n = 0; n <= BLOCK_OPS; n++) {
@@ -175,8 +176,8 @@ void decode_block(DecodedBlock& block, const u32* words, u32 address) {
     if (end) decode_ops(block, first, end, address);
 }
 
-// Whether the block's last instruction can't be decoded without the first of the next block: that is a branch's delay
-// slot, or may read a register too early after a load.
+// Returns whether the block's last instruction can only be decoded together with the first one of the next block. This is true
+// for a branch, whose delay slot is there, and for a load, because the next instruction may read the register too early.
 bool needs_next_word(const u32* words) {
     Instruction last = {words[BLOCK_OPS - 1]};
     return is_control_transfer(last) || is_load(last);
@@ -196,7 +197,7 @@ DecodedBlock* make_valid(DecodedBlock*& block, const u8* memory, u32 address) {
 } // namespace
 
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most) {
-    // Ops that may change the shadow at run time.
+    // How these ops change the shadow is only known at run time.
     auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
     if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
     for (u32 n = 0; n < most; n++) {
@@ -226,7 +227,7 @@ DecodedBlock* interpreter_block(u32 address) {
     return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), BIOS_ROM + (n << WATCH_SHIFT));
 }
 
-// Call when the first word of the next block was written: invalidates the last instruction if it was decoded with that word.
+// Call when the first word of the next block was written. Invalidates the last instruction if it was decoded with that word.
 static void forget_last_op(DecodedBlock*& block) {
     if (!block || !needs_next_word(block->words)) return;
     block->ops[BLOCK_OPS - 1].kind = DO_ODD;
@@ -234,8 +235,8 @@ static void forget_last_op(DecodedBlock*& block) {
     block = nullptr;
 }
 
-// Programs keep data right after their code. A word that they write is no longer run fast, and only decoded again if it
-// turns out to be code.
+// Programs often keep data right after their code. Once a program has written a word, fast.cpp no longer runs it. The word is
+// only decoded again if it turns out to be code.
 void interpreter_note_own_write(u32 offset) {
     if (g_code_evidence) code_evidence_note_write(offset);
     u32 n = offset >> WATCH_SHIFT, word = offset / 4 % BLOCK_OPS;
@@ -249,7 +250,7 @@ void interpreter_note_own_write(u32 offset) {
 bool interpreter_decode_again(u32 pc) {
     if (pc & NOT_CACHED_RAM) return false;
     DecodedBlock*& block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
-    bool was_written = block && (block->overwritten >> pc / 4 % BLOCK_OPS & 3); // itself or its delay slot
+    bool was_written = block && (block->overwritten >> pc / 4 % BLOCK_OPS & 3); // the instruction itself or its delay slot
     if (was_written) block = nullptr;
     return was_written;
 }

@@ -1,12 +1,12 @@
-// Long runs of decoded instructions.
+// Runs long stretches of decoded instructions.
 //
-// Ordinary instructions don't call the rest of the runtime, so the cycle counter needn't be kept up to date: a position
-// in the code is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
-// cycle at which it begins; a load adds what it costs beyond its own cycle. Instructions in the shadow of a load are
-// free: how many is computed when the load is decoded (free_slots), and they are subtracted at the next load or jump.
+// Ordinary instructions don't call the rest of the runtime, so the cycle counter isn't updated after each of them. Instead, the
+// time follows from the position in the code: an op begins at cycle `clock` plus its position, which is its address divided by
+// its size. If a load takes more than its own cycle, it adds the rest to `clock`. While a load is under way (its shadow), the
+// next instructions are free. free_slots returns how many, and the next load or jump subtracts them from `clock`.
 //
-// Precise geometry follows positions through registers and memory. Few words are positions, so each instruction that
-// moves words checks whether this one is, and only then leaves it to step.cpp.
+// Precise geometry follows the positions of vertices through registers and memory. Few words hold a position, so each
+// instruction that moves a word checks for one, and only leaves those words to step.cpp.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -17,7 +17,7 @@
 
 #include <algorithm>
 
-// GCC would join the jumps from op to op into one, which the processor predicts badly.
+// GCC would merge the jumps at the end of all ops into one, which the processor can't predict well.
 #pragma GCC optimize("no-gcse", "no-crossjumping")
 
 FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
@@ -42,15 +42,16 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
     const Op* op = nullptr;
     u64 clock = psx_cycle_count;
-    u32 address; // of the op at position 0: op positions count words
+    u32 address; // guest address of the op at position 0
     u32 target = pc;
     Stop why = Stop::ODD_INSTRUCTION;
     DecodedBlock* block;
 
-    // The load whose shadow may still be in effect.
-    u32 left = 0;      // free instructions
-    u64 free_from = 0; // position of the first; one after the next op if the load was the last instruction
-    u32 loaded = 0;    // its register
+    // The latest load. Its shadow may still be in effect.
+    u32 left = 0; // number of instructions that still run free
+    // Position of the first free instruction. If the load was the last instruction, this is one after the next op.
+    u64 free_from = 0;
+    u32 loaded = 0; // register that was loaded
 
 #define POSITION(op) ((u64)(op) / sizeof(Op))
 #define PC(op) ((u32)POSITION(op) * 4 + address)
@@ -59,9 +60,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
         ++op;                                                                                                                  \
         goto* run[op->kind];                                                                                                   \
     } while (0)
-#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // for the start of a line
+#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // only for the start of a cache line
 
-    // Moves the shadow to ctx and back, around all code that may need it there.
+    // Move the shadow to ctx and back. Used around all code that may need it there.
 #define GIVE_SHADOW                                                                                                            \
     if (free_from > POSITION(op)) {                                                                                            \
         ctx->load_pending = (u8)loaded;                                                                                        \
@@ -99,14 +100,15 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
 #define ASIDE_IF(is_noted) if (RARELY(follows_positions) && (is_noted)) { if (in_slot) goto odd_slot; goto run_ASIDE; }
 #define IS_NOTED(reg) g_pgxp_registers[reg]
-    // If an operand has a note, step.cpp runs the operation: after a mask or a flag, the word may still contain the position.
+    // If an operand has a note, step.cpp runs the operation: the word may still contain the position after a
+    // mask or a flag was applied.
 #define MOVE(value)                                                                                          \
     ASIDE_IF(IS_NOTED(op->a) || IS_NOTED(op->b))                                                             \
     r[op->c] = value;
 
     OPERATION(NOP, )
 
-    // An overflow may be an exception.
+    // An overflow may raise an exception, so step.cpp has to run the instruction then.
 #define CHECKED(calculate, b)                                                                                \
     i32 result;                                                                                              \
     if (__builtin_##calculate##_overflow((i32)r[op->a], (i32)(b), &result)) ODD;                             \
@@ -212,7 +214,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
     // --- Multiplier and divider: they run in parallel with the next instructions ---
 
-    // Takes from the clock those instructions before position `end` that were free in a load's shadow.
+    // Subtracts the instructions before position `end` that ran free in a load's shadow from the clock.
 #define SETTLE(end)                                                                                          \
     if (left && (end) > free_from) {                                                                         \
         u32 used = (u32)std::min<u64>(left, (end) - free_from);                                              \
@@ -289,7 +291,7 @@ jump: // after the delay slot
         goto leave;
     }
 
-arrive: // at `target`; op is what would follow in memory
+arrive: // continues at `target`; `op` is still the next op in memory
     block = target & NOT_CACHED_RAM ? nullptr : g_interpreter_ram_blocks[(target & ram_mask) >> WATCH_SHIFT];
     if (!block && !(block = interpreter_block(target))) goto leave;
     {
@@ -335,7 +337,7 @@ load_elsewhere: {
     limit = psx_plain_cycle(psx_next_service_cycle);
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
-    if (g_psx_slow_access) goto odd; // the device set it
+    if (g_psx_slow_access) goto odd; // the device may have set it
     if (is_line_end && !IS_FETCHED(PC(op))) goto fetch;
     goto* run[op->kind];
 }
@@ -349,7 +351,7 @@ run_ASIDE: {
     bool transferred;
     target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
     if (transferred) return {target, Stop::BLOCK_END};
-    land_load_delay(ctx); // if the old value were still needed, the load would be odd
+    land_load_delay(ctx); // if the next op needed the old value, the load would be odd
     if (!interpreter_can_run_fast(ctx, target)) return {target, Stop::ODD_INSTRUCTION};
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;

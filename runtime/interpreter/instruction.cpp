@@ -25,7 +25,8 @@ constexpr u8 special_use(u32 function) {
 
 constexpr u8 opcode_use(u32 opcode) {
     if (opcode >= OP_ADDI && opcode <= OP_XORI) return READS_RS | WRITES_RT;
-    if (opcode >= OP_LB && opcode <= OP_LWR) return READS_RS | LOADS_RT; // LWL and LWR merge, but don't touch, the old rt
+    // LWL and LWR merge with the old value of rt, but don't count as reading it.
+    if (opcode >= OP_LB && opcode <= OP_LWR) return READS_RS | LOADS_RT;
     switch (opcode) {
     case OP_JAL: return WRITES_RA;
     case OP_LUI: return WRITES_RT;

@@ -10,7 +10,7 @@ u64 g_dirty_ram_blocks_run, g_dirty_ram_insns_run;
 u64 g_interpreter_stays_until;
 UnsupportedInstruction g_interpreter_unsupported;
 
-// Reads the instruction. False when step.cpp can't run it, or its delay slot.
+// Reads the instruction at pc. Returns false if step.cpp can't run it or its delay slot.
 static bool fetch(const CPUState* ctx, u32 pc, u32& word) {
     enum : u32 { SP = 29, RA = 31 };
     u32 slot = 0;

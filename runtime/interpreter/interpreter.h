@@ -5,42 +5,46 @@
 
 #include <map>
 
-// Interprets from pc until control reaches return_pc (0: none) or an address that the dispatcher wants to
-// see, and leaves the next address in ctx->pc. The first instruction runs in any case. Guest calls don't nest on
-// the host's stack. Interrupts are taken after each branch or jump. 0 when there is no code at pc.
+// Interprets guest code from pc until control reaches return_pc (if not 0) or an address that the dispatcher has to see. Runs
+// at least one instruction, and leaves the next address in ctx->pc. Returns 0 if the instruction at pc can't be run.
+//
+// Guest calls don't nest on the host's stack. Interrupts are taken after each branch or jump.
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
-// Runs part of a function, from `start` until control reaches `end` after it, with the functions that it calls. False, with
-// ctx->pc set to the address: control left the part in another way, or `most_cycles` were used up.
+// Runs part of a function, from `start` until control reaches `end`, including the functions that it calls. Returns false if
+// control left the part in another way, or if `most_cycles` were used up. ctx->pc is the next address in any case.
 bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles);
 
 // Until this cycle, interpreter_run ignores places where translated code could take over.
 extern u64 g_interpreter_stays_until;
 
-// Call after a long jump out of a run: drops a loaded value that hasn't reached its register yet.
+// Drops a loaded value that hasn't reached its register yet. Call after a long jump out of interpreted code.
 void interpreter_drop_load();
 
 // --- Decoded instructions ---
-// Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
+// Discards the decoded code of a block of RAM (256 bytes). Called before a store into a block that has WATCH_DECODED set.
 void interpreter_note_code_write(u32 block);
-// Call when much of memory has changed, or the set of addresses that the dispatcher has to see.
+// Discards all decoded code. Call when much of memory has changed, or when the dispatcher has to see
+// other addresses than before.
 void interpreter_forget_decoded_code();
 
 // --- Diagnostics ---
-extern u64 g_dirty_ram_blocks_run; // calls of interpreter_run
-extern u64 g_dirty_ram_insns_run;  // instructions run one at a time: all but the common ones in cached code
+extern u64 g_dirty_ram_blocks_run; // number of calls of interpreter_run
+// Number of instructions that were run one at a time. Common instructions in cached code aren't counted.
+extern u64 g_dirty_ram_insns_run;
 struct UnsupportedInstruction {
-    const char* reason; // null when none was met
+    const char* reason; // null if there was none
     u32 pc, word;
-    u32 ra, sp; // the guest's registers then
+    u32 ra, sp; // the guest's registers at that moment
     u64 count;
 };
 extern UnsupportedInstruction g_interpreter_unsupported;
 
-// Where interpreter_run was called for, by physical address. Recorded from the first call of this function on.
+// What was interpreted from one address on.
 struct InterpreterEntry {
     u64 calls;
-    u64 insns; // as in g_dirty_ram_insns_run
+    u64 insns; // counted like g_dirty_ram_insns_run
     u32 ra;    // at the latest call
 };
+// Returns the entries by physical address. They are recorded from the first call of this function on.
 const std::map<u32, InterpreterEntry>& interpreter_entries();

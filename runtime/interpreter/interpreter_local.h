@@ -1,8 +1,8 @@
-// What the interpreter's files share.
+// Declarations that the interpreter's files share.
 //
-// There are two ways to run an instruction. step.cpp runs any of them from its word, one at a time. fast.cpp runs
-// decoded ones in long runs, but only what needs nothing from the rest of the runtime: arithmetic, RAM, branches,
-// in cached code. It stops in front of everything else, and interpreter.cpp lets step.cpp do that instruction.
+// There are two ways to run an instruction. step.cpp runs any instruction from its word, one at a time. fast.cpp runs decoded
+// instructions in long stretches, but only those that need nothing from the rest of the runtime: arithmetic, RAM accesses and
+// branches in cached code. It stops before every other instruction, and interpreter.cpp lets step.cpp run that one.
 #pragma once
 
 #include "runtime/include/guest_instruction.h"
@@ -14,34 +14,35 @@
 
 // --- One instruction (step.cpp) ---
 
-// Runs the instruction at pc, a branch together with its delay slot, and returns the next address. `transferred`
-// tells whether a branch, jump or exception led there: the block is over then, and the caller has to end it.
+// Runs the instruction at pc, and the delay slot if it is a branch. Returns the next address. Sets `transferred` to true if a
+// branch, jump or exception led there. In that case the block is over, and the caller has to end it.
 u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
 u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 
-// Whether a branch between these addresses closes a loop. A branch that links doesn't: it is a call.
+// Returns whether the branch closes a loop. A branch that links doesn't, because it is a call.
 inline bool is_loop(Instruction i, u32 from, u32 to) {
     const bool is_branch = (i.opcode() >= OP_BEQ && i.opcode() <= OP_BGTZ) || (i.opcode() == OP_REGIMM && !(i.rt() & 16));
     return is_branch && to <= from;
 }
 
-// The instruction after a load still sees the register's old value. Returns whether a loaded value is pending.
+// Returns whether a loaded value is still pending. The instruction after a load sees the register's old value.
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);
 
-// An instruction's operands, for precise geometry. Call after it has run.
+// The operands of an instruction, for precise geometry.
 struct MovedValues {
     Instruction instruction;
-    u32 a, b;    // rs and rt before
-    u32 address; // of loads and stores
-    u32 loaded;  // the value that is pending for its register
+    u32 a, b;    // values of rs and rt before the instruction ran
+    u32 address; // for loads and stores
+    u32 loaded;  // for loads: the value, which is still pending
 };
+// Call after the instruction has run.
 void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 
 // --- Runs of decoded instructions (fast.cpp) ---
 
 enum class Stop {
-    ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
+    ODD_INSTRUCTION, // the instruction at pc is left to interpreter_step or the dispatcher
     BLOCK_END,       // the guest continues at pc, and devices or interrupts are due
     RETURNED         // the guest is at return_pc, or has no next address
 };
@@ -49,10 +50,10 @@ struct FastRun {
     u32 pc;
     Stop why;
 };
-// Call only if interpreter_can_run_fast(ctx, pc).
+// Runs decoded instructions from pc on. Call only if interpreter_can_run_fast(ctx, pc) returns true.
 FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
 inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
-    if (pc >= 0xA0000000) return false; // not cached: slow on the console too
+    if (pc >= 0xA0000000) return false; // uncached code is slow on the console, too
     bool is_plain =
         !g_psx_slow_access && !(g_pgxp_active && (g_pgxp_watchers & PGXP_SEES_ALL)) && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
     bool has_one_shadow = ctx->load_pending == NO_LOAD || !ctx->load_ready[ctx->load_cur];
@@ -63,39 +64,40 @@ inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
 
 struct Op {
     OpKind kind;
-    u8 a, b, c; // registers; for most c = a op b, or c = a op imm
+    u8 a, b, c; // register numbers; most ops compute c = a op b, or c = a op imm
     u32 imm;    // immediate, shift or target address
 };
 static_assert(sizeof(Op) == 8);
 
-enum : u32 { BLOCK_OPS = 64 }; // one block of memory as guest_memory.h watches it
+enum : u32 { BLOCK_OPS = 64 }; // instructions in a block of memory, as guest_memory.h watches it
 struct DecodedBlock {
-    // The last one leads to the next block, or holds the delay slot of a branch before it.
+    // The last entry leads to the next block, or holds the delay slot of a branch before it.
     Op ops[BLOCK_OPS + 1];
-    u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
-    u32 words[BLOCK_OPS + 1];   // what the ops were made from
-    u64 overwritten;            // words that the program itself wrote since, one bit each
-    u64 translated;             // words where fast.cpp stops after a jump: translated code can take over there, or
-                                // the place has to be recorded
+    u32 touched[BLOCK_OPS + 1]; // for each instruction, a bit for each register that it names
+    u32 words[BLOCK_OPS + 1];   // the words that the ops were decoded from
+    u64 overwritten;            // a bit for each word that the program itself has written since
+    // A bit for each word at which fast.cpp stops after a jump, because translated code can take over there or the
+    // place has to be recorded.
+    u64 translated;
     bool is_decoded;
 };
-// The valid block around an address of cached code, or null.
+// Returns the valid block around an address of cached code, or null.
 DecodedBlock* interpreter_block(u32 address);
-// The same for addresses in cached RAM, without a call; a block may exist though its entry is null.
+// The blocks of cached RAM, for access without a call. An entry may be null although interpreter_block would return a block.
 extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 enum : u32 { NOT_CACHED_RAM = 0x7F800003 }; // address bits that are clear for instructions in cached RAM
 
 // Called by fast.cpp after it has written into a decoded block, at this byte offset in RAM.
 void interpreter_note_own_write(u32 offset);
-// Returns whether the instruction at pc was odd because the program had written it. It is then decoded again.
+// Returns whether the instruction at pc was odd because the program had written it. If so, the instruction is decoded again.
 bool interpreter_decode_again(u32 pc);
-// Call once pc has been recorded (runtime/overlay/evidence.h): from then on fast.cpp stops there only if translated code can
-// take over.
+// Call once pc has been recorded (runtime/overlay/evidence.h). From then on, fast.cpp only stops there if
+// translated code can take over.
 void interpreter_ignore_place(u32 pc);
 
-// Returns how many instructions run free after a load into `reg`: from op `from` on, up to the first one that touches the
-// register, and at most `most`. Also returns `most` if control may leave the block before that. `entered` is the op at which
-// straight-line execution began.
+// Returns how many instructions run free after a load into `reg`. They begin at op `from` and end with the first one that
+// touches the register, but there are at most `most`. Also returns `most` if control may leave the block before that. `entered`
+// is the op at which straight-line execution began.
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most);
 
 // --- Arithmetic that both ways share (the rest is in guest_arithmetic.h) ---

@@ -20,7 +20,7 @@ int g_ls_mode;
 namespace {
 
 enum Mode { OFF, READY, TRANSLATED, INTERPRETED };
-enum : u32 { MAX_STORES = 0x10000, SHORT_STRETCH = 64, LONG_STRETCH = 4096 }; // cycles
+enum : u32 { MAX_STORES = 0x10000, SHORT_STRETCH = 64, LONG_STRETCH = 4096 }; // lengths of stretches are in cycles
 
 struct Store {
     u32 index, size, value, old, pc;
@@ -51,8 +51,9 @@ LockstepCounters s_counters;
 const LockstepJudge* s_judge;
 u32 s_random = 1;
 constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0, 0, {}, {}};
-LockstepDifference s_difference = NONE; // what is reported
-LockstepDifference s_latest = NONE;     // what the last comparison found, which may have been made too early
+LockstepDifference s_difference = NONE; // the difference that is reported
+// What the last comparison found. The comparison may have been made too early, so this may not be a real difference.
+LockstepDifference s_latest = NONE;
 
 void save(const CPUState* ctx, State& state) {
     state.cpu = *ctx;
@@ -67,7 +68,7 @@ void restore(CPUState* ctx, const State& state) {
     psx_cycle_count = state.cycle;
 }
 
-State s_translated_end, s_interpreted_end; // what was compared last
+State s_translated_end, s_interpreted_end; // states that were compared last
 
 // --- Running a stretch ---
 
@@ -109,8 +110,9 @@ bool stores_differ() {
     return differ("write-addr", s_interpreted.count, s_translated.count);
 }
 
-// Returns the time at which the guest would be some instructions after pc, where earlier loads and cache lines no longer make a
-// difference. Before that the times may differ, because translated code counts in advance what will soon be saved or spent.
+// Returns the time at which the guest would be some instructions after pc, where earlier loads and cache lines no
+// longer make a difference. Before that the times may differ, because translated code charges cycles in advance that
+// will soon be saved or spent.
 u64 time_further_on(const State& state, u32 pc) {
     static u32 fetched[1024];
     memcpy(fetched, state.fetched, sizeof fetched);
@@ -150,7 +152,7 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }
 
-// Steps to where translated code ended, and returns whether anything differs there.
+// Interprets up to the address where translated code ended, and returns whether anything differs there.
 bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated) {
     enum : u32 { AHEAD = 16, TOO_LATE = 256 };
     static State interpreted;
@@ -180,7 +182,7 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
     return true;
 }
 
-// Runs the stretch both ways and leaves the interpreter's result.
+// Runs the stretch with both engines, and leaves the interpreter's result. Returns whether the results differ.
 bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end) {
     static State start;
     save(ctx, start);
@@ -209,7 +211,7 @@ u32 find_writer(u32 block, u32 reg) {
     return found;
 }
 
-// Finds the shortest stretch that goes wrong: it ends with the wrong block.
+// Finds the shortest stretch that goes wrong. The last block of that stretch is the wrong one.
 void narrow_down(CPUState* ctx, const State& start, PsxCode code, u64 next, u32 cycles) {
     u32 block = (u32)next;
     for (u32 n = 0; n <= cycles; n++) {
@@ -286,7 +288,7 @@ static bool check(CPUState* ctx, PsxCode code, u64 next) {
     return true;
 }
 
-// A faster processor's cycles are fractions on the counter, so both ways run at the console's speed.
+// Both engines run at the console's speed, because the cycles of a faster processor are fractions on the counter.
 bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
     const u32 speed = std::exchange(g_psx_gcs_recip_q16, CONSOLE_SPEED);
     const u64 start = psx_cycle_count;
@@ -303,7 +305,7 @@ void ls_set_window(u32 first, u32 last) {
     s_first = first;
     s_last = last;
     g_ls_mode = last ? READY : OFF;
-    if (last) translated_code_forbid_all(); // so that all of it is entered again
+    if (last) translated_code_forbid_all(); // so that all of it is entered, and checked, again
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 void ls_set_record_only(bool on) { s_only_counts = on; }

@@ -2,7 +2,7 @@
 #pragma once
 
 // clang-format off
-// Those that can be in a delay slot.
+// These operations can be in a delay slot.
 #define PLAIN_OPERATIONS(X)                                                                                  \
     X(NOP) X(ADD) X(SUB) X(ADDI) /* these may overflow */                                                    \
     X(ADDU) X(SUBU) X(AND) X(OR) X(XOR) X(NOR) X(SLT) X(SLTU) X(SLLV) X(SRLV) X(SRAV)                        \
@@ -17,11 +17,11 @@ enum OpKind : unsigned char {
     PLAIN_OPERATIONS(X)
     BRANCH_OPERATIONS(X)
 #undef X
-    DO_NEXT_BLOCK, // after a block's last instruction
-    DO_ASIDE,      // step.cpp runs it, then fast.cpp continues: instructions of the geometry engine
-    DO_ODD,        // fast.cpp stops in front of it
+    DO_NEXT_BLOCK, // follows a block's last instruction
+    DO_ASIDE,      // step.cpp runs the instruction, then fast.cpp continues; for the geometry engine
+    DO_ODD,        // fast.cpp stops before the instruction
     OP_KINDS,
-    // Added to the last instruction of a cache line: the next one has to be fetched.
+    // Added to the kind of a cache line's last instruction, because the next instruction has to be fetched.
     AT_LINE_END = OP_KINDS
 };
 // clang-format on

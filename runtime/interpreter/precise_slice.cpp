@@ -20,7 +20,8 @@ u32 g_slice_last_sr, g_slice_last_imask, g_slice_last_istat, g_slice_last_commit
 u32 g_slice_exit_reason, g_slice_exit_iter, g_slice_exit_pc, g_slice_exit_want;
 u32 g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_dispatchable;
 
-// The most cycles that a block of decoded instructions can take: all geometry commands, each waiting for the previous one.
+// The most cycles that a block of decoded instructions can take: all of them are geometry commands, and each one
+// waits for the previous one.
 enum : u32 { LONGEST_RUN = BLOCK_OPS * 48 };
 
 static bool s_always;

@@ -1,4 +1,4 @@
-// Any guest instruction, one at a time, straight from its word.
+// Runs any guest instruction, one at a time, straight from its word.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/dispatch.h"
@@ -11,10 +11,11 @@
 // --- Load delay ---
 
 static struct {
-    u32 reg, value; // reg 0: nothing is pending
+    u32 reg, value; // `reg` is 0 if nothing is pending
     bool one_more;  // the next instruction still sees the old value
 } s_delay;
-static u32 s_replaced; // the register that s_delay.value was for, if the running instruction writes it too
+// Register of a pending load that the running instruction overwrites, or 0. Its loaded value is still in s_delay.value.
+static u32 s_replaced;
 
 bool load_delay_is_armed() { return s_delay.reg != 0; }
 
@@ -34,7 +35,7 @@ static void pass_load_delay(CPUState* ctx, Instruction next) {
     s_delay.reg = 0;
 }
 
-// Call when the running instruction raises an exception, and so doesn't write its register.
+// Writes the pending value after all. Call when the running instruction raises an exception, and so doesn't write the register.
 static void keep_replaced_load(CPUState* ctx) {
     if (s_replaced) ctx->gpr[s_replaced] = s_delay.value;
 }
@@ -49,20 +50,20 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
 
 namespace {
 
-// An instruction as it was before a host's hook changed it, because its timing depends on that.
+// An instruction as it was before a hook of the host changed it. The timing depends on the original instruction.
 struct Original {
     Instruction i;
     u32 rs, address;
-    i32 shift; // added to `address` by the hook
+    i32 shift; // what the hook adds to `address`
 };
 
 struct Step {
     CPUState* ctx;
-    u32 pc, branch_pc; // branch_pc: the branch whose delay slot this is, 0 elsewhere
+    u32 pc, branch_pc; // `branch_pc`: the branch whose delay slot this is, or 0
     Instruction i;
     u32 next;                 // where the guest continues
-    bool transfer;            // by a branch, jump or exception
-    const Original* original; // null without a hook
+    bool transfer;            // set if a branch, jump or exception led there
+    const Original* original; // null if there is no hook
 
     u32 address() const { return ctx->gpr[i.rs()] + i.signed_immediate() + (u32)(original ? original->shift : 0); }
 };
@@ -80,7 +81,7 @@ void raise(Step& s, ExceptionCode code, u32 address) {
     s.transfer = true;
 }
 
-// Raises a fault only if the program has a handler for it; otherwise the program continues.
+// Raises a fault if the program has a handler for it, and returns whether it did. Without a handler, the program continues.
 bool raise_if_handled(Step& s, ExceptionCode code) {
     if (!psx_program_handles_faults()) return false;
     raise(s, code, s.ctx->cop0[8]);
@@ -92,7 +93,8 @@ void set_unless_overflow(Step& s, u32 reg, i64 result) {
     set(s, reg, (u32)result);
 }
 
-// The geometry engine is coprocessor 2. Even when switched off, it works for programs that don't handle faults.
+// Raises a fault if the geometry engine (coprocessor 2) is switched off, and returns whether it did. For programs that don't
+// handle faults, the engine works even while it is off.
 bool lacks_geometry_engine(Step& s) {
     enum : u32 { SR_COPROCESSOR_2 = 1 << 30 };
     if ((s.ctx->cop0[COP0_SR] & SR_COPROCESSOR_2) || !psx_program_handles_faults()) return false;
@@ -102,7 +104,7 @@ bool lacks_geometry_engine(Step& s) {
     return true;
 }
 
-// Runs the delay slot; an exception in there wins over the jump.
+// Runs the delay slot and jumps. If the delay slot raises an exception, control goes to the handler instead.
 void jump(Step& s, u32 target) {
     u32 word;
     Step slot = {s.ctx, s.pc + 4, s.pc, {0}, target, false, nullptr};
@@ -295,7 +297,7 @@ void execute(Step& s) {
     store(s);
 }
 
-// An instruction whose work was done by a hook still takes its usual time.
+// Charges the usual time of an instruction whose work was done by a hook.
 void only_pass_time(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;

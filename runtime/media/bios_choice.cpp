@@ -15,13 +15,14 @@ namespace fs = std::filesystem;
 
 bool g_own_bios_allowed = true;
 
-static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // from the executable's folder
+static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // relative to the executable's folder
 
 // --- Images ---
 
 const PsxBiosBackend* bios_backend_for_file(const fs::path& p, u32* crc_out, u64* size_out) {
     static char s_piece[1 << 16];
-    constexpr u64 LARGEST = 16 << 20; // players may pick a whole disc image by mistake
+    // Larger files aren't read: players may pick a whole disc image by mistake.
+    constexpr u64 LARGEST = 16 << 20;
     std::error_code error;
     if (!fs::is_regular_file(p, error)) return nullptr;
     if (const u64 length = fs::file_size(p, error); !error && length > LARGEST) {
@@ -60,7 +61,8 @@ bool validate_bios_for_launch(const fs::path& p) {
     u32 crc = 0;
     u64 size = 0;
     if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size)) return psx_bios_activate(backend);
-    const std::string checksum = crc ? fmt::format(", CRC32 {:08X}", crc) : ""; // files that are far too large have none
+    // Files that are far too large have no checksum.
+    const std::string checksum = crc ? fmt::format(", CRC32 {:08X}", crc) : "";
     launcher_warning("BIOS Mismatch", fmt::format("That BIOS ({} bytes{}) is not an image this build was compiled from.\n\n"
                                                   "This build accepts: {}\n\n"
                                                   "The compiled-in code would execute against mismatched data and crash.",
@@ -90,7 +92,7 @@ fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     return can_be_reached(beside) ? beside : name;
 }
 
-// Looks for SCPH-1001, the image that most titles were tested with.
+// Looks near the program for the image SCPH-1001, with which most titles were tested.
 static fs::path discover_retail_bios_near(const char* argv0) {
     for (const char* folder : {"bios", "", "system", "firmware"})
         for (const char* name : {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
@@ -103,7 +105,7 @@ static fs::path discover_retail_bios_near(const char* argv0) {
 
 // --- The choice ---
 
-// The image from the command line, else the one used last.
+// Returns the image from the command line, or else the one that was used last.
 static fs::path chosen_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
     const fs::path chosen = cli_given && !cli_bios.empty() ? fs::path(cli_bios) : remembered_path("bios.cfg");
     return resolve_bios_path(chosen, argv0);
@@ -124,7 +126,8 @@ fs::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_giv
 
 static fs::path use_own_bios(const char* argv0) {
     const PsxBiosBackend* own = psx_bios_bundled();
-    fs::path image = anchor_on_exe_dir(argv0, OWN_BIOS); // the working folder may hold another build's
+    // The executable's folder comes first, because the working folder may hold the BIOS of another build.
+    fs::path image = anchor_on_exe_dir(argv0, OWN_BIOS);
     if (!can_be_reached(image)) image = resolve_bios_path(OWN_BIOS, argv0);
     if (bios_backend_for_file(image) == own && psx_bios_activate(own)) return image;
     const std::string id = own->image->image_id;

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 // --- On the disc ---
 
-// The file that "BOOT = cdrom:\NAME;1" names in SYSTEM.CNF, in any folder.
+// Returns the file that SYSTEM.CNF names in its line "BOOT = cdrom:\NAME;1". The file may be in any folder.
 static std::string read_boot_name(PS1::ISOReader& disc) {
     char text[2048] = {};
     disc.ReadFile("SYSTEM.CNF", text, sizeof text - 1);
@@ -51,7 +51,8 @@ static bool read_header(BootProgram& program) {
     return true;
 }
 
-// The loader's own bytes from the game's entry point on. As long as RAM still holds them, the game hasn't been loaded.
+// Returns the loader's own bytes from the game's entry point on. As long as RAM still holds these bytes, the
+// game hasn't been loaded.
 static std::vector<u8> read_covered(const BootProgram& loader, u32 entry) {
     const u32 offset = entry - loader.load_address;
     if (offset >= loader.size) return {};
@@ -69,7 +70,7 @@ static BootProgram look_for_program(const fs::path& path, const fs::path& descri
     const std::string wanted = described.filename().string();
     if (boots && same_in_any_case(booted.file.substr(booted.file.find_last_of("/\\") + 1), wanted)) return booted;
 
-    // The disc's own copy comes first: another edition of the game may begin elsewhere.
+    // The copy on the disc is preferred, because another edition of the game may begin at another address.
     BootProgram loaded = {wanted, 0, 0, 0, path, {}}, local = {described.string(), 0, 0, 0, {}, {}};
     if (read_header(loaded)) {
         if (boots) loaded.loader = read_covered(booted, loaded.entry);
@@ -127,7 +128,7 @@ std::string boot_program_fingerprint(const BootProgram& program) {
 
 bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && read_boot_program(s_program).empty()); }
 
-// The code comes from the program's file, because RAM in the state may have changed since the program was loaded.
+// Uses the code from the program's file, because the RAM in a savestate may have changed since the program was loaded.
 void boot_program_was_restored() {
     if (s_known || !game_has_started()) return;
     const std::vector<u8> file = read_boot_program(s_program);

@@ -20,8 +20,9 @@ using namespace PSXTovelV4;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
     const DiscPathResolution found = resolve_disc_path(p);
-    static std::mutex s_lock;       // the launcher examines discs on a thread of its own
-    static std::string s_last_note; // the last note that was logged: start-up resolves the same disc several times
+    static std::mutex s_lock; // the launcher examines discs on a thread of its own
+    // The last note that was logged. Start-up resolves the same disc several times.
+    static std::string s_last_note;
     std::lock_guard lock(s_lock);
     if (found.cue_fallback && found.note != s_last_note) log_warn("%s", found.note.c_str());
     s_last_note = found.note;
@@ -61,7 +62,7 @@ static bool boots_program_of(const GameConfig& title, const fs::path& disc) {
     return !program.disc.empty() && same_in_any_case(name, expected.string());
 }
 
-// What the title requires of every player's copy of that disc for netplay.
+// Returns what the title requires of every player's copy of the disc during netplay.
 static NetplayDiscExpect netplay_expect_for_disc(const GameConfig& title, const fs::path& disc) {
     NetplayDiscExpect expect = {title.require_cue, title.required_tracks, title.has_required_leadout_lba,
                                 title.required_leadout_lba, title.required_disc_fp};
@@ -77,7 +78,8 @@ DiscIdentity identify_for_title(const GameConfig& title, const fs::path& disc, b
     const NetplayDiscExpect everyones = over_net ? netplay_expect_for_disc(title, disc) : NetplayDiscExpect();
     DiscIdentity identity = identify_disc(disc, expected, title.disc_crc, with_checksum && title.has_disc_crc, with_checksum,
                                           over_net ? &everyones : nullptr, std::move(stop), title.disc_sha1);
-    // A disc is the title's by its serial, else by its place among the listed discs, else by the title's program on it.
+    // A disc belongs to the title if it has the right serial. Without serials, its place among the listed discs decides,
+    // and then the program on it.
     if (expected.empty()) identity.serial_match = !lists_serials(title) || roster_index_for_disc(title, disc) >= 0;
     if (!identity.serial_match && identity.serial.empty()) identity.serial_match = boots_program_of(title, disc);
     return identity;

@@ -1,4 +1,4 @@
-// The SHA-256 of a whole file, however long.
+// Computes the SHA-256 of a whole file.
 #pragma once
 
 #include "common/types.h"
@@ -7,4 +7,5 @@
 
 enum PsxFileHashResult { FILE_HASH_OK, FILE_HASH_NOT_OPENED, FILE_HASH_READ_ERROR };
 
-PsxFileHashResult psx_sha256_file(const std::filesystem::path& path, u8 digest[32]); // written only when OK
+// Writes `digest` only if the result is FILE_HASH_OK.
+PsxFileHashResult psx_sha256_file(const std::filesystem::path& path, u8 digest[32]);

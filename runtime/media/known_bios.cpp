@@ -1,4 +1,4 @@
-// BIOS images of retail consoles that players may use. They run interpreted until they have been translated into a library
+// BIOS images of retail consoles that players may use. An image runs interpreted until it has been translated into a library
 // (runtime/overlay/bios_module.h).
 #include "runtime/include/console.h"
 #include "runtime/media/bios_choice.h"

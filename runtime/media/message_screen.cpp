@@ -12,7 +12,7 @@
 
 static constexpr int LINES = 480, SCALE = 2, LETTER = 8 * SCALE, LINE = 20, MARGIN = 40;
 
-// At most `room` letters per line, if there are spaces to break it at.
+// Breaks text into lines of at most `room` letters, at spaces if possible.
 static std::vector<std::string_view> broken(std::string_view text, size_t room) {
     std::vector<std::string_view> lines;
     while (!text.empty()) {
@@ -65,7 +65,8 @@ static std::vector<SDL_Gamepad*> open_gamepads() {
 }
 
 static void wait_for_player(SDL_Renderer* renderer, const std::string& title, const std::string& text) {
-    constexpr u64 LEAST_MS = 700; // the player may be in the middle of the game, and press buttons all the time
+    // The message stays at least this long, because the player may be in the middle of a game and pressing buttons.
+    constexpr u64 LEAST_MS = 700;
     constexpr int REDRAW_MS = 100;
     std::vector<SDL_Gamepad*> gamepads = open_gamepads();
     const u64 start = psx_host_mono_ms();
@@ -88,7 +89,8 @@ bool message_screen_show(const std::string& title, const std::string& text) {
     if (!SDL_InitSubSystem(NEEDED)) return false;
     SDL_Window* const current = SDL_GL_GetCurrentWindow();
     const SDL_GLContext context = SDL_GL_GetCurrentContext();
-    SDL_Rect screen = {0, 0, 640, LINES}; // as large as the screen from the start: there may be no desktop to enlarge it
+    // The window is as large as the screen from the start, because there may be no desktop that could enlarge it.
+    SDL_Rect screen = {0, 0, 640, LINES};
     SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &screen);
     SDL_Window* window = create_window(title.c_str(), screen.w, screen.h, SDL_WINDOW_FULLSCREEN);
     SDL_Renderer* renderer = window && has_screen() ? SDL_CreateRenderer(window, nullptr) : nullptr;

@@ -21,7 +21,7 @@ static void show(u32 kind, const char* title, const std::string& text) {
     if (s_unattended) return;
     if (s_on_television && current_thread_id() == getpid() && message_screen_show(title, text)) return;
     const TiedForks box; // SDL may show the box in a forked process
-    // Desktops show nothing at all if a text isn't valid UTF-8, such as a file name from another system.
+    // Desktops show no message box at all if its text isn't valid UTF-8. File names from other systems may cause this.
     SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);
 }
 

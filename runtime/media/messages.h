@@ -1,19 +1,21 @@
-// What the program tells and asks the player outside its own window. Everything is written to standard error too.
+// Messages and questions to the player outside the program's own window. All of them are also written to standard error.
 #pragma once
 
 #include "platform/dialogs.h"
 
 #include <filesystem>
 
-extern const char* g_title_name; // of the game, in questions about its files
+extern const char* g_title_name; // the game's name, for questions about its files
 
-// Disables message boxes and file pickers, for runs that nobody watches.
+// Disables message boxes and file pickers, for runs without anybody at the screen.
 void host_messages_set_unattended(bool on);
-void host_messages_set_on_television(bool on); // messages fill the screen, and a gamepad closes them
+// Sets whether messages fill the screen and can be closed with a gamepad.
+void host_messages_set_on_television(bool on);
 
 void launcher_warning(const char* title, const std::string& text);
 void launcher_information(const char* title, const std::string& text);
 
-// Asks for a file; `option` is the command-line option that names it instead. False: canceled.
+// Asks the player for a file. `option` is the command-line option that can name the file instead. Returns
+// false if the player cancels.
 bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters, std::filesystem::path& chosen,
                        const char* option);

@@ -16,7 +16,7 @@
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
 
-// Turns text from a description into a file name, which mustn't lead out of its folder.
+// Turns text from a title's description into a file name. The name must not lead out of its folder.
 static std::string safe_name(std::string text) {
     constexpr size_t LONGEST = 64;
     text = trimmed(text).substr(0, LONGEST);
@@ -25,9 +25,10 @@ static std::string safe_name(std::string text) {
     return text;
 }
 
-// Remembers the last answer: many callers ask about the same disc, and searching in vain for a serial reads megabytes.
+// Identifies a disc. The last result is remembered, because many callers ask about the same disc, and searching for a
+// serial may read megabytes.
 static const PSXTovelV4::DiscIdentity& look_at(const fs::path& disc) {
-    static thread_local struct { // the launcher asks on threads of its own
+    static thread_local struct { // one for each thread, because the launcher asks on its own threads
         fs::path disc;
         fs::file_time_type time;
         PSXTovelV4::DiscIdentity identity;
@@ -54,7 +55,7 @@ std::string id_of(const GameConfig& title) {
     return std::string(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
 }
 
-// A raw dump can't be identified, but it is the title's if the description names it.
+// Returns whether the title's description names this raw dump. A raw dump can't be identified by its content.
 static bool is_named_dump(const GameConfig& title, const fs::path& disc) {
     return !look_at(disc).iso_found && std::ranges::any_of(title.discs, [&](const fs::path& named) {
         return normalize_disc_path_for_launch(named) == disc;
@@ -66,7 +67,8 @@ const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
     return look_at(disc).opened && !is_named_dump(title, disc) && !is_disc_of_title(title, disc) ? UNDESCRIBED : title;
 }
 
-// The player may begin with any of a game's discs; the first one gives the name.
+// Returns the disc that a game's files are named after. This is the game's first disc, even if the player
+// begins with another one.
 static fs::path disc_with_name(const GameConfig& title, const fs::path& disc) {
     const int index = roster_index_for_disc(title, disc);
     if (index < 1) return disc;
@@ -80,7 +82,7 @@ static std::string name_of_disc(const fs::path& disc, const BootProgram& program
     return program.file.empty() ? identity.toc_fingerprint.substr(0, 16) : boot_program_fingerprint(program);
 }
 
-// The hash keeps titles with the same name apart: many start as a copy of the same example.
+// The hash distinguishes titles with the same name. Many descriptions start as a copy of the same example.
 static std::string name_of_description(const GameConfig& title) {
     return safe_name(title.name) + "-" + sha256_text(title.config_path.string()).substr(0, 8);
 }

@@ -1,4 +1,4 @@
-// The name under which everything is stored that belongs to one game, such as settings, savestates and mods.
+// Determines the name under which everything that belongs to one game is stored, such as settings, savestates and mods.
 #pragma once
 
 #include <filesystem>
@@ -10,23 +10,25 @@ struct GameConfig;
 
 struct Owner {
     std::string name; // never empty, and safe as a file name
-    // True for the title that comes with the program. Its files are in the common place, where other games have files and
-    // folders of their own.
+    // True for the title that comes with the program. Its files are stored directly in the common folder, where other games
+    // have files and folders of their own.
     bool is_bundled = false;
-    // Files may still have this name, from when the game had no description or its disc was missing. Empty: none.
+    // A name that existing files may still have, from a time when the game had no description or its disc
+    // was missing. May be empty.
     std::string old_name;
 };
 
-// Named after the title's id, else after the disc, else after the description's name and path. Without a description, `title`
-// has no config_path. A missing disc counts as none.
+// Returns the owner for a title and a disc. The name comes from the title's id, or else from the disc, or else from the name
+// and path of the description. If there is no description, `title` has an empty config_path. A missing disc counts as no disc.
 Owner owner_of(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
-// The title's id, else the serial of its first disc. May be empty.
+// Returns the title's id, or else the serial of its first disc. May return "".
 std::string id_of(const PSXTovelV4::GameConfig& title);
 
-// Returns `title`, or an empty description if `disc` is another game's, to which the title's speeds and addresses don't apply.
+// Returns `title` if the disc belongs to it. Otherwise returns an empty description, because the title's speeds and addresses
+// don't apply to another game.
 const PSXTovelV4::GameConfig& title_for(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
-// Returns the path of a file or folder of the owner's: `folder`/NAME and the ending. If it doesn't exist yet, one with the old
-// name is copied there.
+// Returns the path `folder`/NAME plus `ending`, for a file or folder of this owner. If it doesn't exist yet but one with the
+// old name does, the old one is copied there.
 std::filesystem::path owner_path(const Owner& owner, const std::filesystem::path& folder, const std::string& ending);

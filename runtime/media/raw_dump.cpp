@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 static constexpr i64 DUMPED_SECTOR = RAW_SECTOR_SIZE + 96;
 
-// Returns the file with the disc's data, or "" if its size isn't that of a dump.
+// Returns the file with the disc's data, or "" if the file doesn't have the size of a dump.
 static std::string dumped_data(const fs::path& disc) {
     const std::string data = PSXTovelV4::resolve_disc_path(disc).data_path;
     const i64 size = drive_answers(data) ? file_size(data) : -1;
@@ -24,7 +24,7 @@ static std::string dumped_data(const fs::path& disc) {
 
 bool has_size_of_dump(const fs::path& disc) { return !dumped_data(disc).empty(); }
 
-// Only beside the program: a script in one of the folders above could be anyone's.
+// The script is only looked for beside the program. A script in one of the folders above could be anyone's.
 static fs::path converter() { return fs::path(program_folder()) / "tools/prepare_disc.py"; }
 static fs::path prepared_folder() { return fs::path(program_folder()) / "disc/prepared"; }
 
@@ -35,7 +35,7 @@ std::string convert_dump(const char* dump, fs::path& made) {
     if (!dump_converter_exists()) return "tools/prepare_disc.py not found near the executable.";
     std::error_code error;
     fs::create_directories(prepared_folder(), error);
-    const fs::path disc = normalize_disc_path_for_launch(dump); // its cue sheet, which has the tracks
+    const fs::path disc = normalize_disc_path_for_launch(dump); // the cue sheet lists the tracks
     ProcessStart start;
     start.arguments = {"python3", converter(), disc, "--out-dir", prepared_folder()};
     start.errors = ProcessOutput::inherited;
@@ -49,7 +49,8 @@ std::string convert_dump(const char* dump, fs::path& made) {
     return "";
 }
 
-// Many dumps have the same name, so this compares the first sectors, which hold the disc's name and date.
+// Returns whether the image was made from this dump. Many dumps have the same name, so this also compares the first sectors,
+// which contain the disc's name and date.
 static bool is_made_of(const std::string& dump, const std::string& image) {
     constexpr int COMPARED = 32;
     std::error_code error;
@@ -67,7 +68,7 @@ fs::path converted_dump(const fs::path& dump) {
     if (data.empty()) return {};
     const std::string name = prepared_folder() / dump.stem();
     fs::path sheet = name + ".cue";
-    for (int number = 2; file_exists(sheet); number++) { // as the script numbers them
+    for (int number = 2; file_exists(sheet); number++) { // numbered in the same way as by the script
         const std::string image = PSXTovelV4::resolve_disc_path(sheet).data_path;
         bool is_made = false;
         ask_drive(data, is_made, [=](bool& found) { found = is_made_of(data, image); });

@@ -1,4 +1,5 @@
-// Guest memory that mods allocate, at addresses where the console has nothing. DMA can reach one of the two arenas.
+// Guest memory that mods allocate. It is at addresses where the console has no memory. There are two arenas, and
+// DMA can reach one of them.
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/memory_local.h"
 
@@ -14,7 +15,7 @@ struct Arena {
     u8* bytes;
     u32 limit;
     u32 guest_base;
-    u32 used; // only the bytes below this are mapped
+    u32 used; // the guest only sees the bytes below this
 };
 
 enum : u32 { MOD_LIMIT = 0x100000, GPU_DMA_LIMIT = 0x800000 };

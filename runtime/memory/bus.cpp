@@ -1,4 +1,4 @@
-// The guest's address decoding: finds the memory or device behind an address, and reads or writes it.
+// Decodes guest addresses: finds the memory or the device behind an address, and reads or writes it.
 #include "runtime/memory/memory_local.h"
 
 #include "common/bytes.h"
@@ -82,7 +82,7 @@ void psx_ram_apply_size_request() {
     const u32 before = g_psx_ram_size;
     g_psx_ram_size = s_want_8mb ? 0x800000 : 0x200000;
     g_psx_ram_mask = g_psx_ram_size - 1;
-    if (g_psx_ram_size > before) memset(ram + before, 0, g_psx_ram_size - before); // an earlier machine may have used it
+    if (g_psx_ram_size > before) memset(ram + before, 0, g_psx_ram_size - before); // an earlier machine may have written there
 }
 int psx_ram_8mb_active() { return g_psx_ram_size > 0x200000; }
 u32 memory_get_ram_bytes() { return g_psx_ram_size; }
@@ -171,8 +171,9 @@ int memory_write_quietly(u32 address, u32 size, u32 value) {
 
 // --- Writes ---
 
-// While the guest has its cache isolated, stores reach the cache (and a scratchpad that is mapped over it), never
-// memory. DMA and host writes don't pass through the processor's cache.
+// Returns whether a store goes to the processor's cache instead of memory. This is the case while the guest has its cache
+// isolated. If the scratchpad is mapped over the cache, the store also reaches the scratchpad. DMA and the host don't write
+// through the processor's cache.
 static bool store_goes_to_cache() { return (memory_get_sr() & SR_ISOLATE_CACHE) && !g_dma_exec_depth && !g_host_store_depth; }
 
 template <typename T> static void store_into_cache(u32 address, T value) {

@@ -10,7 +10,7 @@ namespace {
 
 // What mods have changed at one place. s_changes holds these records one after the other, in the savestate's format.
 struct Change {
-    u32 offset, size; // in RAM
+    u32 offset, size; // position in RAM and number of bytes
     const u8 *own, *changed;
 };
 std::vector<u8> s_changes;
@@ -42,7 +42,8 @@ void changed_program_note(u32 address, std::span<const u8> own, std::span<const 
 void changed_program_forget() { s_changes.clear(); }
 
 void changed_program_undo() {
-    std::vector<Change> standing; // collected before any is undone, because some may overlap
+    // All changes that are still in place. They are collected before any of them is undone, because some may overlap.
+    std::vector<Change> standing;
     ByteReader in(s_changes.data(), s_changes.size());
     for (Change change; next(in, change);)
         if (memcmp(ram + change.offset, change.changed, change.size) == 0) standing.push_back(change);

@@ -1,14 +1,14 @@
-// Records where mods have changed the game's program in memory, with the game's own bytes. Savestates include this: loading one
-// without these mods, or with other settings of them, restores the game's own bytes.
+// Remembers where mods have changed the game's program in memory, and the game's own bytes at these places. Savestates include
+// this record. If a savestate is loaded without these mods, or with other settings, the game's own bytes are restored.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed); // of equal length
+void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed); // both of the same length
 void changed_program_forget();
-// Restores the game's own bytes, except where the game has written since, and clears the record.
+// Restores the game's own bytes and clears the record. Places where the game has written since are left alone.
 void changed_program_undo();
 
 // --- Savestate section ---

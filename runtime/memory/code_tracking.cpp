@@ -37,11 +37,11 @@ template <u32 COUNT> struct Bits {
     void clear_all() { memset(words, 0, sizeof words); }
 };
 
-Bits<PAGES> s_dirty_pages;            // code there must not run natively
-Bits<RAM_BYTES_MAX / 4> s_code_words; // words that some translated function was made from
-Bits<WATCH_BLOCKS> s_diverged;        // blocks that have differed from the text as it was loaded
+Bits<PAGES> s_dirty_pages;            // pages whose code must not run translated
+Bits<RAM_BYTES_MAX / 4> s_code_words; // words from which a translated function was made
+Bits<WATCH_BLOCKS> s_diverged;        // blocks that have differed from the original text
 
-// The running program's text as it was loaded.
+// The running program's text, as it was when the program was loaded.
 u8* s_text;
 u32 s_text_lo, s_text_hi;
 u64 s_native_blocked, s_diverged_blocks, s_mismatches;
@@ -181,7 +181,7 @@ enum Verdict : u8 { UNKNOWN, BLESSED, DIFFERENT };
 enum : u32 { MAX_BODIES = 4096 };
 
 struct {
-    int enabled = -1; // decided at first use, when the BIOS is known
+    int enabled = -1; // -1 until the first use, when the BIOS is known
     u32 lo, span, rom_offset;
     const u32 (*patches)[2];
     u32 patch_count;
@@ -204,7 +204,7 @@ void decide_kernel_window() {
     }
 }
 
-// Compares a body with its source in ROM, leaving out what the kernel rewrites at run time.
+// Returns whether a function's code is the same as in ROM, except for the words that the kernel rewrites at run time.
 bool body_matches_rom(u32 lo, u32 hi) {
     auto same = [](u32 from, u32 to) {
         return from >= to || memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
@@ -298,7 +298,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
         translated_code_forbid_all();
-        s_code_words.clear(index / 4); // watched again when code here is allowed again
+        s_code_words.clear(index / 4); // watched again once code here may run again
     }
     if (watch & WATCH_KERNEL) kernel_code_was_written(index);
 }

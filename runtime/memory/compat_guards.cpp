@@ -43,7 +43,8 @@ bool protects_card_events() {
     return enabled;
 }
 
-// A card event that was already delivered must not fall back to "waiting" while software still looks for it.
+// Returns whether the store would change a card event from "delivered" back to "waiting", although software may still
+// be looking for that event.
 bool resets_delivered_card_event(u32 index, u32 value) {
     if (!protects_card_events() || value != 0x2000 || index < 4) return false;
     if (g_debug_last_store_pc != SCPH1001_CARD_EVENT_STORE) return false;
@@ -58,7 +59,7 @@ bool resets_delivered_card_event(u32 index, u32 value) {
 
 void compat_guards_watch(bool on) {
     u32 end = 1 << WATCH_SHIFT;
-    if (protects_card_events()) end = KERNEL_BYTES; // they can be anywhere in it
+    if (protects_card_events()) end = KERNEL_BYTES; // card events can be anywhere in the kernel's memory
     for (u32 block = 0; block < end >> WATCH_SHIFT; block++) {
         u8& watch = g_psx_block_watch[block];
         watch = u8(on ? watch | WATCH_GUARDED : watch & ~WATCH_GUARDED);
@@ -74,7 +75,7 @@ bool compat_guard_drops_store(u32 index, u32 value) {
 }
 
 u32 compat_shell_word_source() {
-    enum : u32 { A0 = 4 }; // points to the next word
+    enum : u32 { A0 = 4 }; // register that points to the next word
     if (g_debug_last_store_pc != SHELL_GPU_STORE || !debug_cpu_ptr || !is_in_shell(SHELL_GPU_STORE)) return 0;
     return psx_gpu_packet_key(debug_cpu_ptr->gpr[A0] - 4);
 }

@@ -1,14 +1,15 @@
-// Stores of known software that need special treatment. Some are dropped, because the software relies on the console ignoring
-// them.
+// Special treatment for certain stores of known software. Some of these stores are dropped, because the software relies on
+// the console ignoring them.
 #pragma once
 
 #include "common/types.h"
 
-// Call with true when the game starts: from then on, the bus has to see such stores.
+// Call with true when the game starts. From then on, the bus reports stores that may need special treatment.
 void compat_guards_watch(bool on);
-// Whether to drop a word store into the kernel's 64 KiB.
+// Returns whether a word store into the kernel's 64 KiB has to be dropped.
 bool compat_guard_drops_store(u32 index, u32 value);
 
-// The shell of the BIOS image SCPH-1001 sends its drawing commands to the GPU word by word. Returns the address in memory from
-// which it took the word that it has just stored, so that precise positions are found; 0 for all other code.
+// Returns the address from which the BIOS's shell has read the word that it has just stored, or 0 for all other code.
+// The shell of the image SCPH-1001 sends its drawing commands to the GPU word by word, and the precise positions belong
+// to the address in memory.
 u32 compat_shell_word_source();

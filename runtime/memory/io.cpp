@@ -1,4 +1,5 @@
-// Accesses to the device registers between 0x1F801000 and 0x1F803FFF, and how they keep in step with guest time.
+// Reads and writes the device registers between 0x1F801000 and 0x1F803FFF, and brings the devices up to
+// date with guest time first.
 #include "runtime/core/cycles.h"
 #include "runtime/core/devices.h"
 #include "runtime/diagnostics/access_trace.h"

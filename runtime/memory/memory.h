@@ -1,11 +1,11 @@
-// The guest's memory map: RAM, scratchpad, ROM, the mods' arenas and the device registers behind one bus.
+// The guest's memory map. RAM, scratchpad, ROM, the mods' arenas and the device registers are connected to one bus.
 #pragma once
 
 #include "runtime/include/console.h"
 #include "runtime/include/guest_memory.h"
 
 // --- Start-up ---
-// Clears memory and reads the BIOS image; a file that is missing or short ends the program.
+// Clears memory and reads the BIOS image. Ends the program if the file is missing or too short.
 void memory_init(const char* bios_path);
 void memory_set_sr_ptr(const u32* status_register);
 u32 memory_get_sr();
@@ -32,20 +32,22 @@ u8* memory_get_ram_ptr();
 u8* memory_get_scratchpad_ptr();
 const u8* memory_get_bios_ptr();
 void memory_clear_low_boot_scratch();
-// Reads RAM, scratchpad or ROM without any side effect; 0 for any other or unaligned address.
+// Reads a word from RAM, scratchpad or ROM without any side effect. Returns 0 for any other address, and
+// for unaligned addresses.
 int psx_peek_word(u32 address, u32* out);
-int psx_peek_code(u32 address, u32* out); // where the processor can run code: not in the scratchpad
-// Guest accesses without any bookkeeping: to the scratchpad, and reads of ROM and of device registers while no device has an
-// event. 0: the access has to go through the bus.
+// The same for instructions. Returns 0 for the scratchpad, because the processor can't run code there.
+int psx_peek_code(u32 address, u32* out);
+// Access the scratchpad without any bookkeeping. The first function also reads ROM, and device registers while no device has an
+// event. Both return 0 if the access has to go through the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
-// Writes for tools and mods: they reach memory even while the guest has its cache isolated.
+// Writes by tools and mods. They reach memory even while the guest has its cache isolated.
 void psx_host_write_word(u32 address, u32 value);
 void psx_host_write_half(u32 address, u32 value);
 void psx_host_write_byte(u32 address, u32 value);
-// Copies host bytes into RAM (program text, test data) with all the bookkeeping of stores.
+// Copies bytes of the host into RAM, such as a program's text or test data. Does all the bookkeeping of the guest's stores.
 void psx_host_write_block(u32 address, const void* data, u32 size);
-// Reads for runtime code that acts on the guest's behalf.
+// Reads by runtime code that acts on behalf of the guest.
 u32 psx_guest_read_word(u32 address);
 u32 psx_guest_read_half(u32 address);
 u32 psx_guest_read_byte(u32 address);
@@ -53,8 +55,8 @@ u32 psx_guest_read_byte(u32 address);
 // Called for every store of the guest while SLOW_STORE_CALLBACK is set.
 extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
-// The guard, if there is one, is asked before the guest reads a device register, or stores outside RAM. Forbidden reads return
-// 0, and forbidden stores are dropped.
+// If there is a guard, it is asked before the guest reads a device register or stores anything outside RAM. A forbidden read
+// returns 0, and a forbidden store is dropped.
 struct MemoryGuard {
     bool (*may_read)(u32 physical, u32 size);
     bool (*may_store)(u32 address, u32 value, u32 size);
@@ -74,9 +76,11 @@ int psx_mod_gpu_dma_memory_contains(u32 address, u32 size);
 extern u64 g_io_openbus_reads, g_io_openbus_writes;
 extern u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 extern u64 g_vblank_ack_count;
-// For the idle detector (runtime/core/idle_skip.h): stores that have changed memory, counted completely only while it
-// watches a loop, and accesses to device registers that may return another value next time.
+// Counters for the idle detector (runtime/core/idle_skip.h). The first one counts stores that have changed memory, but is
+// only complete while the detector watches a loop. The second one counts accesses to device registers that may return
+// another value next time.
 extern u64 g_guest_store_count, g_mmio_access_count;
-extern u8* g_guest_changed_word; // by the latest of these stores; null if it wasn't a whole word
+// The word that the latest of these stores has changed; null if that store didn't write a whole word.
+extern u8* g_guest_changed_word;
 extern int g_host_store_depth;
 extern int g_dma_exec_depth; // above 0 while DMA moves words

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <unordered_map>
 
-// Each text follows its length, and begins at a whole word.
+// Each text begins at a whole word, and its length is stored before it.
 static constexpr u32 BASE = 0x9F100000, LENGTH = 4;
 static u8 s_memory[TEXT_MEMORY_BYTES];
 static u32 s_used;
@@ -55,7 +55,7 @@ bool text_memory_snapshot_validate(const u8* data, u32 size) {
 }
 
 void text_memory_snapshot_read(const u8* data, u32 size) {
-    if (size == s_used && memcmp(s_memory, data, size) == 0) return; // mostly the case while rewinding
+    if (size == s_used && memcmp(s_memory, data, size) == 0) return; // usually true while rewinding
     text_memory_clear();
     memcpy(s_memory, data, size);
     s_used = size;

@@ -1,12 +1,12 @@
-// Strings that the host gives the game. The game may keep their addresses, so they never move. They are placed after the mods'
-// memory at the expansion port, where the game can only read.
+// Strings that the host passes to the game. The game may keep their addresses, so the strings never move. They are stored at
+// the expansion port, after the mods' memory, where the game can only read.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-// Returns the guest address of these bytes, which is the same for equal bytes; 0 when there is no room left.
+// Stores the text and returns its guest address, or 0 if there is no room left. Equal texts share one address.
 u32 text_memory_put(std::span<const u8> text);
 void text_memory_clear();
 

@@ -13,7 +13,7 @@
 #include <cstring>
 #include <vector>
 
-static TovelRuntimeUi* s_ui; // null without several discs
+static TovelRuntimeUi* s_ui; // null if the title doesn't have several discs
 static int s_disc;
 static bool s_fallback_enabled = true;
 static char s_mounted[64];
@@ -111,7 +111,7 @@ bool psx_runtime_menu_insert() {
     return false;
 }
 
-static int s_width = 640; // of the picture, in the window's shape
+static int s_width = 640; // width of the picture, which has the window's shape
 
 bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height) {
     constexpr int HEIGHT = 480;
@@ -133,7 +133,7 @@ bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
 }
 
 OverlayImages psx_host_overlay_images(int window_w, int window_h, bool with_game_menu) {
-    constexpr int HEIGHT = 480, NARROWEST = 640, WIDEST = 1920; // of the pictures
+    constexpr int HEIGHT = 480, NARROWEST = 640, WIDEST = 1920; // sizes of the pictures
     const int width = std::clamp(HEIGHT * window_w / std::max(window_h, 1), NARROWEST, WIDEST);
     s_width = width;
     psx_rewind_set_width(width);

@@ -11,7 +11,7 @@
 
 static DiscTrayHook s_hook;
 static void* s_hook_context;
-static int s_episode_disc; // last requested in psx_disc_tray_auto_poll
+static int s_episode_disc; // disc of the last request to psx_disc_tray_auto_poll
 static bool s_attempted;
 static PsxDiscTrayLogEntry s_log[DISC_TRAY_LOG_ENTRIES];
 static u64 s_log_total;
@@ -40,7 +40,7 @@ const char* psx_disc_tray_origin_name(int origin) {
 static int change_disc(int disc, int before, int* discarded) {
     if (!cdrom_disc_select(disc)) return DISC_TRAY_OPEN_FAILED;
     if (disc != before) *discarded = psx_rewind_discard_history();
-    psx_savestate_menu_note_slots_changed(); // each disc has its own
+    psx_savestate_menu_note_slots_changed(); // each disc has its own slots
     if (disc != before && s_hook) s_hook(s_hook_context, disc, cdrom_disc_roster_path(disc), before);
     return DISC_TRAY_OK;
 }

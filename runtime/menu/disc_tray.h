@@ -1,12 +1,12 @@
-// Changes discs while a game runs. Menus, keys, mods and debuggers all use this: it checks the request, changes the disc,
-// notifies the host, and logs the result for debuggers.
+// Changes discs while a game runs. Menus, keys, mods and debuggers all use these functions, which check the request, change the
+// disc, notify the host, and log the result for debuggers.
 #pragma once
 
 #include "common/types.h"
 
-// 0 unless the title has several discs.
+// Returns the number of the title's discs, or 0 unless there are several.
 int psx_disc_tray_disc_count();
-int psx_disc_tray_mounted_disc(); // from 1
+int psx_disc_tray_mounted_disc(); // counted from 1
 const char* psx_disc_tray_disc_path(int disc);
 
 enum DiscTrayResult {
@@ -30,23 +30,24 @@ enum DiscTrayOrigin {
 };
 const char* psx_disc_tray_origin_name(int origin);
 
-// Changes to another disc. 0: takes out the mounted disc and puts it back.
+// Changes to another disc, and returns a DiscTrayResult. With 0 as `disc`, the mounted disc is taken out and put back.
 int psx_disc_tray_cycle(int disc, int origin);
-// For callers that ask every frame: tries each disc only once, until another one is requested. 0: no request.
+// For callers that repeat their request every frame. Each disc is only tried once, until another one is requested.
+// 0 stands for no request.
 int psx_disc_tray_auto_poll(int disc, bool enabled);
 
-// Called after every change to another disc. Null removes the hook.
+// The hook is called after every change to another disc. Null removes it.
 using DiscTrayHook = void (*)(void* context, int disc, const char* path, int previous);
 void psx_disc_tray_set_host_hook(DiscTrayHook hook, void* context);
 
 struct PsxDiscTrayLogEntry {
     u64 sequence;
-    u64 cycles; // of guest time
+    u64 cycles; // guest time in cycles
     i32 origin;
-    i32 requested; // 0: the mounted one, taken out and put back
+    i32 requested; // 0 if the mounted disc was taken out and put back
     i32 before, after;
     i32 result;
-    i32 discarded; // rewind states that belonged to the other disc
+    i32 discarded; // number of rewind states that belonged to the other disc
 };
 constexpr int DISC_TRAY_LOG_ENTRIES = 32;
 u64 psx_disc_tray_log(const PsxDiscTrayLogEntry** ring); // returns how many entries were ever written

@@ -43,7 +43,8 @@ static bool s_latched;
 
 // --- Fast-forward ---
 
-// 0: not set, or invalid.
+// Returns the speed that PSX_FAST_FORWARD_SPEED sets, or -1 for the highest possible. Returns 0 if the variable
+// isn't set or isn't valid.
 static double speed_from_environment() {
     constexpr double SLOWEST = 1, FASTEST = 16;
     const std::string word = env_text("PSX_FAST_FORWARD_SPEED");
@@ -112,14 +113,14 @@ static void poll_fast_forward() {
     if (g_unlimited_speed) g_fast_forward_speed = -1;
 }
 
-constexpr int TIP_MS = 4000; // for messages that say what to do
+constexpr int TIP_MS = 4000; // duration of messages that tell the player what to do
 
 static void toggle_rewind() {
     if (!g_rewind_enabled) return host_osd_push("Rewind is off. Turn it on in the launcher, under Mods.", TIP_MS);
     psx_rewind_toggle();
 }
 
-// Shown once, for players who have nothing but a gamepad.
+// Shows once which gamepad buttons open the menu, for players who only have a gamepad.
 static void show_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;
@@ -127,7 +128,7 @@ static void show_menu_chord() {
     host_osd_push("Menu: Select (Back) + press left stick", 6000);
 }
 
-// Shows which gamepad is in use after a change, so that players who hold another one know why it does nothing.
+// Shows which gamepad is in use after a change. Players who hold another gamepad then know why it doesn't do anything.
 static void show_gamepad_changes() {
     static struct {
         SDL_JoystickID instance;
@@ -225,7 +226,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     if (key.repeat || guest_waits) return;
     if (is_menu_key(key, false) && psx_runtime_menu_open()) return;
     if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
-    if (is(HOST_TURBO)) return use([] {}); // hotkeys_poll sees it while it is held
+    if (is(HOST_TURBO)) return use([] {}); // hotkeys_poll checks whether the key is held
     if (is(HOST_REWIND)) return use(toggle_rewind);
     if (is(HOST_SAVE_STATE_MENU)) return use(slots_open, key.key, false);
     if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return use(reinsert_disc);

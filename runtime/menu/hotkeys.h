@@ -1,4 +1,4 @@
-// The host's keys and gamepad chords while a game runs: fullscreen, volume, readouts, rewind, savestates, fast-forward.
+// The host's hotkeys and gamepad shortcuts while a game runs: fullscreen, volume, readouts, rewind, savestates, fast-forward.
 #pragma once
 
 #include "common/types.h"
@@ -8,25 +8,30 @@
 
 // --- Settings: start-up writes them ---
 struct HotkeySettings {
-    int pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
-    double fast_forward_speed = 4;               // times normal speed; PSX_FAST_FORWARD_SPEED overrides it
-    bool fast_forward_toggles = false;           // each press turns it on or off; otherwise it is on while held
+    // By default Back and the right stick, the right shoulder button, and the left one.
+    int pads[SHORTCUTS] = {1272, 2040, 1528, 0};
+    double fast_forward_speed = 4; // multiple of the normal speed; PSX_FAST_FORWARD_SPEED overrides it
+    // If true, each press turns fast-forward on or off. If false, it is on while the key is held.
+    bool fast_forward_toggles = false;
 };
 void hotkeys_configure(const HotkeySettings& settings);
-extern double g_fast_forward_preference; // the same settings as variables
+extern double g_fast_forward_preference; // the settings above, as variables
 extern bool g_fast_forward_toggle_mode;
 
 // --- From the host's events ---
-bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
-void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // `guest_waits`: only volume keys work
-// Whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey doesn't work,
-// unless the game's pad or another hotkey uses them.
+// Handles the fullscreen key, which works in all menus, too. Returns whether this was that key.
+bool hotkey_fullscreen(const SDL_KeyboardEvent& key);
+// Handles all other hotkeys. With `guest_waits`, only the volume keys work.
+void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false);
+// Returns whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey doesn't
+// work. The only exceptions are keys that the game's pad or another hotkey uses.
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);
-void hotkeys_poll();               // once per frame: gamepad chords, and fast-forward
-int host_volume_adjust(int delta); // changes the volume and shows it; returns the new one
-bool& fps_readout_wanted();        // switched by a hotkey; PSX_FPS_TELEMETRY=1 turns it on from the start
+void hotkeys_poll();               // call once per frame: handles gamepad shortcuts and fast-forward
+int host_volume_adjust(int delta); // changes the volume, shows it, and returns it
+// Whether the frame rate is shown. A hotkey switches this, and PSX_FPS_TELEMETRY=1 turns it on from the start.
+bool& fps_readout_wanted();
 
 // --- Fast-forward ---
-double manual_fast_forward_multiplier(); // the speed once it is on
+double manual_fast_forward_multiplier(); // the speed of fast-forward while it is on
 void fast_forward_toggle_flip();
-extern bool g_unlimited_speed; // set by debuggers: as fast as possible
+extern bool g_unlimited_speed; // set by debuggers to run as fast as possible

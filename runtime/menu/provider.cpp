@@ -20,7 +20,8 @@ std::atomic<bool> g_pause_in_menu = true;
 
 namespace tui_psx {
 
-// Events come from the emulation thread, drawing from the presenter's thread. The menu's callbacks run with this lock held.
+// Protects the menu. Events come from the emulation thread, and drawing from the presenter's thread. The menu's callbacks run
+// while this lock is held.
 static std::mutex& lock() {
     static std::mutex s_mutex;
     return s_mutex;
@@ -28,9 +29,9 @@ static std::mutex& lock() {
 
 static TovelRuntimeUi* s_ui; // null while detached
 static const PsxMenuHost* s_host;
-static PsxHostVideoSettings s_video; // as the menu shows it
+static PsxHostVideoSettings s_video; // the settings that the menu shows
 static bool s_paused;                // the menu has paused the guest
-static u32 s_restart;                // restart bits, for when the menu closes
+static u32 s_restart;                // restart bits that apply when the menu is closed
 static i32 s_disc = 1;
 static char s_subtitle[96];
 static SDL_Window* s_window;
@@ -77,7 +78,7 @@ static void hold_guest_or_explain() {
     if (!s_paused) set_status("Online: the game keeps running");
 }
 
-// Read every time, because the fullscreen key works in the menu, too.
+// Returns the current fullscreen mode. It may have changed, because the fullscreen key also works in the menu.
 static i32 fullscreen_now() {
     PsxHostVideoSettings now = s_video;
     if (s_host->video_get) s_host->video_get(&now);
@@ -191,15 +192,16 @@ static void cb_visibility(void*, int open) {
 
 // --- Input ---
 
-// Gamepads have no key repeat, so the menu repeats their commands.
+// The command that is held on a gamepad. Gamepads have no key repeat, so the menu repeats the command itself.
 static struct {
-    u32 command; // UI_MENU: none
+    u32 command; // UI_MENU if there is none
     u64 next_ms;
 } s_held;
-static u32 s_pad_held; // bits of SDL's buttons
+static u32 s_pad_held; // a bit for each of SDL's buttons
 
 static void input(u32 command, bool repeat = false) {
-    s_mouse.x = s_mouse.y = -1; // until it moves again, so that it doesn't undo what the keys select
+    // The mouse is ignored until it moves again, so that it doesn't undo what the keys select.
+    s_mouse.x = s_mouse.y = -1;
     if (command == UI_MENU)
         tovel_runtime_ui_is_open(s_ui) ? tovel_runtime_ui_close(s_ui) : tovel_runtime_ui_open(s_ui);
     else
@@ -266,7 +268,7 @@ static void pad_button_up(u32 button) {
 
 static void stick_moved(const SDL_GamepadAxisEvent& event) {
     constexpr int PUSHED = 16000, AT_REST = 8000;
-    static u32 s_pushed[2]; // commands of the left stick's axes
+    static u32 s_pushed[2]; // command of each axis of the left stick
     if (event.axis > SDL_GAMEPAD_AXIS_LEFTY) return;
     const bool vertical = event.axis == SDL_GAMEPAD_AXIS_LEFTY;
     u32& pushed = s_pushed[vertical];
@@ -400,7 +402,7 @@ static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_e
 
 const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
 
-// Computes a pixel's color and alpha from how it looks over black and over white.
+// Computes a pixel's color and alpha from its color over black and its color over white.
 static u32 find_color_and_alpha(u32 on_black, u32 on_white) {
     const u32 alpha = 255 - ((on_white & 255) - (on_black & 255));
     u32 pixel = alpha << 24;

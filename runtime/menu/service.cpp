@@ -1,4 +1,4 @@
-// The host's side of the menu. The menu's requests are stored, and carried out once a frame on the emulation thread.
+// The host's side of the menu. The menu's requests are stored here. Once per frame, the emulation thread carries them out.
 #include "runtime/menu/menu.h"
 
 #include "common/log.h"
@@ -30,8 +30,8 @@
 #include <utility>
 #include <vector>
 
-// Requests since the last frame; a later one replaces an earlier one. Never call the provider with this lock held, because it
-// has a lock of its own.
+// The requests since the last frame. A later request replaces an earlier one of the same kind. Never call the provider while
+// this lock is held, because the provider has a lock of its own.
 static struct {
     std::mutex mutex;
     PsxHostVideoSettings video; // in effect at the last frame
@@ -39,10 +39,11 @@ static struct {
     std::optional<PsxHostVideoSettings> wanted_video;
     std::optional<int> exit;
     struct ModChange {
-        std::string package, feature, option, value; // no option: the feature itself, on when "true"
+        // Without an option, this switches the whole feature, on if `value` is "true".
+        std::string package, feature, option, value;
     };
     std::vector<ModChange> mods;
-    int disc; // 0: none
+    int disc; // 0 if no disc was requested
     bool reload_bindings;
     bool pause;
 } s_posts;
@@ -258,7 +259,7 @@ static void change_disc() {
     set_menu_open(true);
 }
 
-// Saved for the next start; options may also take effect at once.
+// Saves the changed options for the next start. If possible, they also take effect at once.
 static void change_mods() {
     const auto changes = take(s_posts.mods, {});
     for (const auto& change : changes) {
@@ -274,7 +275,8 @@ static void change_mods() {
     if (!changes.empty()) psx_mod_save_selection();
 }
 
-// Minimizing the window, or switching to another desktop, opens the menu: the player is busy elsewhere.
+// Opens the menu when the window is minimized or the player switches to another desktop, because the
+// player is busy elsewhere then.
 static void open_menu_when_minimized() {
     static bool s_was_minimized;
     const bool is_minimized = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MINIMIZED;
@@ -297,13 +299,14 @@ static void leave() {
     const std::optional<int> kind = take(s_posts.exit, {});
     if (!kind) return;
     if (*kind == MENU_EXIT_FRONT_END) {
-        if (!launcher_platform_can_open()) // otherwise the game would just restart
+        if (!launcher_platform_can_open()) // without the launcher, the game would just restart
             return host_osd_warn("The launcher needs OpenGL 3.3,\nwhich isn't available.", 5000);
         log_info("in-game menu -> frontend loop");
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
     } else if (*kind == MENU_EXIT_RELAUNCH) {
         log_info("in-game menu -> relaunch for restart-only settings");
-        setenv("PSX_FULLSCREEN", std::to_string(g_window_fullscreen.mode).c_str(), 1); // a hotkey may have changed it
+        // A hotkey may have changed the mode since the program was started.
+        setenv("PSX_FULLSCREEN", std::to_string(g_window_fullscreen.mode).c_str(), 1);
         session_quit("menu_relaunch", AFTER_SESSION_RESTART);
     } else {
         session_quit("menu_quit");

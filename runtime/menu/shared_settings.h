@@ -1,5 +1,5 @@
 // Settings that exist in several places with the same values: the player's settings, the launcher, the in-game menu, the
-// title's defaults, and the running game. Code that copies them from one to another iterates over this list.
+// title's defaults, and the running game. Code that copies settings from one place to another iterates over this list.
 #pragma once
 
 #include "config/runtime_config.h"
@@ -11,11 +11,12 @@
 #include "runtime/menu/provider.h"
 #include "runtime/window/menu_host.h"
 
-// Null members: the setting doesn't exist there.
+// Where a setting is stored. A member is null if the setting doesn't exist in that place.
 template <typename T, typename Proposed = T> struct SharedSetting {
     PSXTovelV4::Setting<T> PSXTovelV4::UserSettings::*setting;
     i32 TovelLauncherCSettings::*launcher = nullptr;
-    void (*apply)(T) = nullptr; // called once the launcher has closed; null: read from Start::settings
+    // Called once the launcher has closed. If null, the setting is read from Start::settings.
+    void (*apply)(T) = nullptr;
     Proposed PSXTovelV4::RuntimeConfig::*title = nullptr;
     i32 PsxHostVideoSettings::*menu = nullptr;
 };
@@ -50,7 +51,7 @@ template <typename Visit> void each_shared_setting(Visit visit) {
     visit(Switch{.setting = &Player::low_latency_input, .title = &Title::low_latency_input});
 }
 
-// Shortcuts on gamepads, by their numbers.
+// The gamepad shortcuts, and where the player's choice for each is stored.
 struct ShortcutSetting {
     HotkeyShortcut number;
     PSXTovelV4::Setting<int> PSXTovelV4::UserSettings::*pad;

@@ -19,7 +19,7 @@ static bool savestate_menu_open;
 static int savestate_menu_slot;
 static u32 savestate_menu_open_key;
 static bool s_chord_was_down, s_load_was_down, s_save_was_down, s_close_was_down;
-static int s_direction; // held
+static int s_direction; // direction that is held, as a step between slots
 static u64 s_last_step_ms;
 
 static void publish() { psx_savestate_menu_set_state(savestate_menu_open, savestate_menu_slot); }
@@ -27,12 +27,12 @@ static void publish() { psx_savestate_menu_set_state(savestate_menu_open, savest
 bool slots_are_open() { return savestate_menu_open; }
 
 void slots_open(u32 key, bool by_gamepad) {
-    if (psx_netplay_active() && !psx_netplay_is_host()) // everyone would wait for the menu
+    if (psx_netplay_active() && !psx_netplay_is_host()) // all other players would have to wait for the menu
         return host_osd_push("Save states are host-only in netplay", 1500);
     savestate_menu_open = true;
     savestate_menu_open_key = key;
     s_chord_was_down = by_gamepad;
-    s_load_was_down = s_save_was_down = s_close_was_down = true; // until they were seen released
+    s_load_was_down = s_save_was_down = s_close_was_down = true; // ignored until they were released once
     s_direction = 0;
     publish();
 }
@@ -66,7 +66,7 @@ void savestate_menu_submit(bool save) {
 
 // --- Keys ---
 
-// Whether the first player has this key for that button.
+// Returns whether the first player has bound this key to that button.
 static bool is_bound(const char* button, SDL_Scancode key) {
     const int row = psx_keybinds_row(button);
     return psx_keybinds_control(1, row, false) == int(key) || psx_keybinds_control(1, row, true) == int(key);

@@ -13,12 +13,12 @@
 
 using PSXTovelV4::UserSettings;
 
-static PsxHostVideoSettings s_running; // except fullscreen and the resolution
-static PsxHostVideoSettings s_chosen;  // what takes effect after a restart
+static PsxHostVideoSettings s_running; // doesn't include the fullscreen mode and the resolution
+static PsxHostVideoSettings s_chosen;  // the settings that take effect after a restart
 static PSXTovelV4::SettingsFiles s_files;
 static int s_kept_volume, s_kept_fullscreen, s_kept_width;
 static bool s_kept_pause_in_menu;
-static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
+static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the fullscreen mode that the player last used
 
 void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files) {
     s_running = s_chosen = running;
@@ -62,7 +62,8 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 
 void warn_unsaved(const std::string& why) {
     log_warn("a change can't be saved and applies to this run only: %s", why.c_str());
-    const size_t reason = why.rfind(": "); // leaves out the path before it, which is too long for the screen
+    // Leaves out the path at the beginning, which is too long for the screen.
+    const size_t reason = why.rfind(": ");
     host_osd_warn(
         ("This change can't be saved and applies to this run only:\n" + why.substr(reason == why.npos ? 0 : reason + 2))
             .c_str(),
@@ -76,7 +77,7 @@ static void keep(const std::function<void(UserSettings&)>& change) {
     if (!why.empty()) warn_unsaved(why);
 }
 
-// Saves only what the player changed: other values may come from the command line, and count for this run alone.
+// Saves only the settings that the player has changed. The others may come from the command line, and only apply to this run.
 static void keep_video(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
     keep([&](UserSettings& settings) {
         const auto store = [&](i32 old_value, i32 value, auto& setting) {

@@ -1,5 +1,5 @@
-// Video settings that the player changes while a game runs. They take effect at once if possible, else after a restart, and are
-// saved in settings.toml either way.
+// Video settings that the player changes while a game runs. If possible, a change takes effect at once; otherwise it does after
+// a restart. It is saved in settings.toml in both cases.
 #pragma once
 
 #include "config/user_settings.h"
@@ -12,17 +12,18 @@
 void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files);
 
 void psx_video_current(PsxHostVideoSettings* out);
-// Returns what still needs a restart, as VIDEO_RESTART_... bits.
+// Applies what can change while the game runs. Returns VIDEO_RESTART_... bits for the changes that need a restart.
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested);
-// The same without changing anything.
+// Returns the same bits without changing anything.
 u32 video_restart_bits_for(const PsxHostVideoSettings& requested);
 
-void warn_unsaved(const std::string& why);  // warns that a change is for this run only
-void keep_volume();                         // saves it in settings.toml if it has changed
-void keep_fullscreen();                     // the same
-void keep_window_size();                    // the same
-void keep_pause_in_menu();                  // the same for g_pause_in_menu
-void keep_disc(int disc, const char* path); // for titles with several discs: the next run starts with this one
+void warn_unsaved(const std::string& why); // tells the player that a change only applies to this run
+void keep_volume();                        // saves the volume in settings.toml if it has changed
+void keep_fullscreen();                    // the same for the fullscreen mode
+void keep_window_size();                   // the same for the window's size
+void keep_pause_in_menu();                 // the same for g_pause_in_menu
+// Saves the number of the mounted disc, for titles with several discs. The next run starts with that disc.
+void keep_disc(int disc, const char* path);
 
-// Returns false if it failed.
+// Switches between fullscreen and window. Returns false on failure.
 bool video_toggle_fullscreen(bool* is_fullscreen);

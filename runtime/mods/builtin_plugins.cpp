@@ -1,4 +1,4 @@
-// The program's own enhancements as plugins: each reads its options, and requests the matching features from the host.
+// The program's own enhancements, as plugins. Each plugin reads its options and requests the matching features from the host.
 #include "common/log.h"
 #include "mods/plugins.h"
 #include "runtime/include/plugin_api.h"
@@ -75,16 +75,16 @@ static void request_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
 }
-// Only sets the picture's shape; how the game fills it depends on its game.toml.
+// Only sets the picture's shape. The title's game.toml determines how the game fills it.
 static void request_wide_picture() {
     const Option shape("shape");
     unsigned num = 16, den = 9;
     const bool is_fixed = sscanf(shape.text, "%u:%u", &num, &den) == 2;
-    const bool is_match = !PSXTovelV4::mod_runtime_session_plan_fp().empty(); // everyone needs the same shape
+    const bool is_match = !PSXTovelV4::mod_runtime_session_plan_fp().empty(); // all players of a session need the same shape
     if (is_fixed || is_match)
         psx_mod_set_fixed_display_aspect(num, den);
     else
-        psx_mod_set_adaptive_display_aspect(0, 0); // the window's
+        psx_mod_set_adaptive_display_aspect(0, 0); // the shape of the window
 }
 static void request_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
@@ -109,7 +109,7 @@ void PSXTovelV4::register_builtin_plugins() {
     static constexpr struct {
         const char* id;
         ModActivationFn activate;
-        ModOptionChangedFn changed; // null: not while the game runs
+        ModOptionChangedFn changed; // null if the option can't change while the game runs
     } PLUGINS[] = {
         {"psx.fast-loading", request_fast_loading, nullptr},
         {"psx.cd-speed", request_cd_speed, nullptr},

@@ -1,4 +1,4 @@
-// From the selection to the committed plan. The previous plan stays in force until the last step.
+// Turns the player's selection into the committed plan. The previous plan stays in force until the last step.
 #include "common/launch_timing.h"
 #include "common/log.h"
 #include "platform/drives.h"
@@ -14,7 +14,7 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-static thread_local const ModProgress* s_progress; // of the launcher, while it waits for a commit
+static thread_local const ModProgress* s_progress; // the launcher's callback while it waits for a commit
 
 bool preparation_continues(float progress, const char* message, std::string* error) {
     return !s_progress || (*s_progress)(progress, message) || set_error(error, "Preparation canceled.");
@@ -37,8 +37,8 @@ static bool is_for_certain_programs(const ModPackage& package) {
     return std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.exe_sha256.empty(); });
 }
 
-// Finds out what mods need to know about the disc. Reads all of it only if a mod needs its digest, or if players compare their
-// discs (`compared`).
+// Collects what mods need to know about the disc. Only reads the whole disc if a mod needs its digest, or if the players of a
+// session compare their discs (`compared`).
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     identify_game_by_disc(disc);
@@ -96,14 +96,14 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     return timing.ok = true;
 }
 
-// If this fails, the game starts all the same, because the plan doesn't need the file: the folder may be read-only, or the disk
-// full.
+// Saves the selection. The game starts even if this fails, because the plan doesn't need the file. The folder may be read-only,
+// or the disk may be full.
 static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
     timing.ok = psx_mod_save_selection() != 0;
 }
 
-// Makes all checks and preparations that can fail, before anything is installed.
+// Makes all checks and preparations that can fail. Nothing is installed before they have succeeded.
 static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, std::string* error) {
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
         log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(), feature.feature.c_str(),
@@ -135,7 +135,7 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
 
     psx_mod_set_disc_request_provider(nullptr);
     forget_program();
-    clear_hook_tables(); // they point into the old plan
+    clear_hook_tables(); // the tables point into the old plan
     state.disc = {};
     state.plan = std::move(plan);
     state.catalog().payloads->drop_unused();
@@ -156,12 +156,12 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
 
 // --- Committing ---
 
-// Leaves out features that are for another of the title's discs.
+// Resolves the selection for a disc. Leaves out features that are for another of the title's discs.
 static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
     const RuntimeMods& state = mods();
     const auto resolve = [&](const ModPackageManager& catalog) {
         ModResolution plan = catalog.resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
-        plan.packages.clear(); // they may be gone before the plan
+        plan.packages.clear(); // packages may be removed while the plan is in use
         return plan;
     };
     ModResolution plan = resolve(state.catalog());

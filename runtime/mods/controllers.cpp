@@ -8,7 +8,7 @@
 static_assert(sizeof(PSXModControllerState) == 28 && sizeof(PSXModPadFrame) == 44 && sizeof(PSXModPadOutput) == 40 &&
               sizeof(PSXModPadTransform) == 24 && sizeof(PSXModControllerPolicyQuery) == 48);
 
-static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // invalid frames
+static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // REPORT_EVERY counts invalid frames
 
 static bool are_bytes(std::initializer_list<u32> values) {
     return std::ranges::all_of(values, [](u32 value) { return value <= 0xFF; });
@@ -21,9 +21,10 @@ namespace {
 struct Source {
     PSXModControllerSource callback;
     bool connected;
-    bool owes_release; // the source is gone, but the game still sees its buttons as held
+    // The source is gone, but the game still sees its buttons as held.
+    bool owes_release;
     bool sampled, released;
-    PSXModControllerState state; // of this frame, once it was sampled
+    PSXModControllerState state; // valid for this frame if `sampled` is true
     u32 bad_states;
 };
 Source s_sources[PLAYERS];
@@ -216,7 +217,7 @@ namespace {
 struct Rumble {
     bool small;
     u8 large;
-    int frames; // left
+    int frames; // number of frames left
 };
 Rumble s_rumble[PLAYERS];
 

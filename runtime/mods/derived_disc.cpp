@@ -1,4 +1,4 @@
-// A disc made from the player's own by a delta file. An external program decodes that; the result is cached.
+// Makes a disc from the player's own disc and a delta file. An external program decodes the delta, and the result is cached.
 #include "common/log.h"
 #include "common/text.h"
 #include "platform/environment.h"
@@ -19,7 +19,8 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-// Returns the path of xdelta3: from the environment, else beside the mods folder, else the system's.
+// Returns the path of xdelta3. The environment variable comes first, then the program's own copy beside the mods folder,
+// then that of the system.
 static fs::path find_decoder() {
     const char* named = env_text("PSXTOVEL_XDELTA3");
     if (*named) return named;
@@ -39,7 +40,8 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
     constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * RAW_SECTOR_SIZE;
-    start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may produce any size
+    // A patch of a few bytes could produce a file of any size.
+    start.largest_file = std::min(disc.output_size, LONGEST_DISC);
     Process process;
     std::string why;
     if (!process.start(start, &why))
@@ -77,9 +79,10 @@ void remove_unfinished_discs() {
     }
 }
 
-// Each image is as large as a disc. Keeps the newest ones, so that switching between two mods takes no time.
+// Removes old images, each of which is as large as a disc. The newest ones stay, so that switching
+// between two mods takes no time.
 static void remove_old_images(const fs::path& cache) {
-    constexpr size_t KEPT = 2, NAME = 64; // a digest
+    constexpr size_t KEPT = 2, NAME = 64; // NAME is the length of a digest
     std::vector<std::pair<fs::file_time_type, fs::path>> images;
     std::error_code problem;
     for (fs::directory_iterator at(cache, problem), end; !problem && at != end; at.increment(problem))
@@ -120,7 +123,8 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
         remove_old_images(cache);
     }
     std::error_code ignored;
-    fs::last_write_time(image, fs::file_time_type::clock::now(), ignored); // the newest is the one used last
+    // The newest image has to be the one that was used last.
+    fs::last_write_time(image, fs::file_time_type::clock::now(), ignored);
     result = image;
     return add_stock_tracks(result, error);
 }

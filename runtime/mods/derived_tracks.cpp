@@ -1,5 +1,6 @@
-// A derived disc's tracks. A delta replaces one file, the one with the game's data. CD audio follows the data in that file, or
-// is in files of its own beside the player's disc. If the delta only covers the data of a file with both, the audio is copied.
+// The tracks of a derived disc. A delta file replaces a single file, the one with the game's data. CD audio either follows the
+// data in that file, or is in separate files beside the player's disc. If a file contains both but the delta only covers the
+// data, the audio is copied.
 #include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
@@ -20,7 +21,8 @@ static std::string position(i32 frames) {
     return fmt::format("{:02}:{:02}:{:02}", frames / 4500, frames / 75 % 60, frames % 75);
 }
 
-// Returns by how much the tracks after the data move, because its size has changed. 0 if there would be no room for the data.
+// Returns the number of frames by which the tracks after the data move, because the size of the data has changed. Returns 0
+// if the data wouldn't fit.
 static i32 frames_moved(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 bytes = file_size(image.string()) - file_size(sheet.files[data_file].path.string());
     const i64 more = bytes / i64(RAW_SECTOR_SIZE);
@@ -48,8 +50,8 @@ static std::string track_lines(const CueTrack& track, i32 moved) {
     return text;
 }
 
-// Returns the first audio track that follows the data in the same file, if the new image lacks it, judging by the image's size;
-// else null.
+// Returns the first audio track that follows the data in the same file, if the new image lacks that track. Returns null if the
+// image has all tracks. The image's size tells which is the case.
 static const CueTrack* track_left_out(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 whole = file_size(sheet.files[data_file].path.string()), made = file_size(image.string());
     for (const CueTrack& track : sheet.tracks) {
@@ -75,7 +77,8 @@ static bool copy_from(const fs::path& file, i64 begin, const fs::path& to, std::
     copy.close();
     if (is_copied()) return true;
     std::error_code ignored;
-    fs::remove(to, ignored); // so that a disk that was too small isn't left full
+    // If the disk was too small for the file, this makes room again.
+    fs::remove(to, ignored);
     return goes_on && set_error(error, "cannot copy the disc's music to " + to.string());
 }
 

@@ -18,7 +18,7 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-// Lets `work` compute the digest of what is at `path`, but gives up if the drive doesn't answer.
+// Lets `work` compute the digest of the file or disc at `path`. Gives up if the drive doesn't respond.
 template <typename Work> static bool ask_for_digest(const fs::path& path, std::string& digest, std::string* error, Work work) {
     struct Found {
         bool is_read = false;
@@ -31,7 +31,8 @@ template <typename Work> static bool ask_for_digest(const fs::path& path, std::s
 
 // --- Images ---
 
-// Hashes all sectors, so that a disc has the same digest as one file, as a file for each track, and compressed.
+// Computes the digest of all sectors. A disc therefore has the same digest whether its image is one file, one file for
+// each track, or compressed.
 static bool hash_sectors(const fs::path& image, u8 (&digest)[32], std::string* error) {
     PS1::ISOReader disc;
     if (!disc.Open(image.string())) return set_error(error, "cannot decode image fingerprint: " + image.string());
@@ -74,7 +75,7 @@ static bool sha256_image(const fs::path& path, std::string& digest, std::string*
 
 static bool hash_program(const BootProgram& program, std::string& digest) {
     if (program.disc.empty()) return sha256_file(program.file, digest, nullptr);
-    constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // larger ones don't run
+    constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // larger programs can't run
     PS1::ISOReader disc;
     std::vector<u8> file(disc.Open(program.disc.string()) ? std::min(disc.GetFileSize(program.file), LARGEST) : 0);
     const bool is_read = !file.empty() && disc.ReadFile(program.file, file.data(), file.size()) == file.size();

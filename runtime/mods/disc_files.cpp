@@ -1,4 +1,4 @@
-// Files of the mounted disc with the plan's changes in them, and which disc that is.
+// Reads files of the mounted disc, including the plan's changes, and determines which disc that is.
 #include "runtime/core/game_start.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -46,14 +46,14 @@ static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
         return !mods().disc.rejected;
     }
     const bool is_mode1 = raw[15] == 1;
-    if (!is_mode1 && (raw[15] != 2 || raw[18] & 0x20)) return false; // no file has such sectors
+    if (!is_mode1 && (raw[15] != 2 || raw[18] & 0x20)) return false; // files don't have such sectors
     patch_raw_sector(sector, raw);
     if (is_mode1) patch_user_data(sector, raw + 16);
     std::copy_n(raw + (is_mode1 ? 16 : 24), USER_DATA_SIZE, data);
     return !mods().disc.rejected;
 }
 
-// Returns null, or an error message.
+// Finds a file on the mounted disc. Returns null on success, or an error message.
 static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1::ISOFileEntry& entry) {
     const fs::path image = mods().initialized ? mounted_disc() : fs::path();
     if (image.empty()) return "no disc mounted";
@@ -67,7 +67,8 @@ static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1:
 
 static bool is_fit(const PS1::ISOFileEntry& entry) { return entry.size && entry.size <= LARGEST_FILE; }
 
-// Passes each sector's data to `take`. Returns the number of the sector that couldn't be read, or nothing.
+// Reads a file and passes the data of each sector to `take`. Returns the number of the first sector that
+// couldn't be read, if any.
 template <typename Take>
 static std::optional<u32> read_file(PS1::ISOReader& disc, const PS1::ISOFileEntry& entry, const Take& take) {
     for (u32 at = 0; at < entry.size; at += USER_DATA_SIZE) {

@@ -1,4 +1,4 @@
-// Changes sectors of the disc, as the plan says, when the drive reads them.
+// Applies the plan's changes to sectors of the disc when the drive reads them.
 #include "common/log.h"
 #include "runtime/disc/iso.h"
 #include "runtime/include/console.h"
@@ -40,7 +40,7 @@ static const std::vector<size_t>& touching(const DiscContent::Index& index, u32 
     return found == index.end() ? none : found->second;
 }
 
-// The plan's changes to the disc that is in the drive. There are none if that is another of the title's discs.
+// Returns the plan's changes to the disc in the drive. There are none if another of the title's discs is in the drive.
 static const DiscContent& in_drive() {
     static const DiscContent nothing;
     return psx_mod_mounted_disc() == mods().disc.number ? mods().disc : nothing;
@@ -54,7 +54,7 @@ static void reject(u32 sector, size_t at) {
     mods().disc.rejected = true;
 }
 
-// Applies all of the sector's writes, or none.
+// Applies all writes to the sector. If any of the expected bytes differ, applies none of them and returns false.
 static bool apply_writes(const std::vector<size_t>& indexes, u32 sector, u8* data, u32 size) {
     const u64 begin = u64(sector) * size;
     const auto writes = [&](const auto& take) {
@@ -93,7 +93,8 @@ void patch_user_data(u32 sector, u8* data) {
         apply_overlays(touching(disc.user_overlays, sector), data, u64(sector) * USER_DATA_SIZE, USER_DATA_SIZE);
 }
 
-// Also applies changes that are given by offsets in the user data, if the sector is mode 2, form 1. Error codes aren't updated.
+// Changes a raw sector. If it is a mode 2, form 1 sector, this includes the changes that are given as offsets in the user data.
+// The sector's error codes aren't updated.
 void patch_raw_sector(u32 sector, u8* data) {
     const DiscContent& disc = in_drive();
     if (disc.rejected) return;
@@ -140,10 +141,11 @@ static u32 sector_count(u32 image_sectors) {
     return extents.empty() ? image_sectors : std::max(image_sectors, extents.back().start + extents.back().count);
 }
 
-// Counts the data track, too.
+// Returns the number of tracks, including the data track.
 static u32 track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
 
-// Track 1 is the data track; 0 asks for the end of the last track.
+// Returns the first sector of an audio track, or 0 if there is none. Track 1 is the data track. With 0 as `number`, returns
+// the end of the last track.
 static u32 audio_track_start(int number) {
     const auto& tracks = in_drive().tracks;
     if (tracks.empty() || number < 0 || number == 1 || number > int(tracks.size()) + 1) return 0;

@@ -1,4 +1,4 @@
-// Sectors and CD audio that plugins add to the disc.
+// Lets plugins add sectors and CD audio to the disc.
 #include "runtime/disc/iso_reader.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -15,7 +15,7 @@ static bool open_disc(PS1::ISOReader& disc) {
     return !path.empty() && disc.Open(path.string());
 }
 
-// A part of one of the calling plugin's resources; null if the resource is too short.
+// Returns a part of one of the calling plugin's resources, or null if the resource is too short.
 static const u8* resource_part(const char* id, u64 offset, u64 size) {
     const u8* data;
     u64 available;
@@ -38,7 +38,7 @@ int psx_mod_append_disc_extent(const char* resource, u64 byte_offset, u32 sector
     const u8* data = resource_part(resource, byte_offset, u64(sectors) * EXTENT_SECTOR);
     const u32 begin = data ? extent_begin() : 0;
     if (!begin || u64(begin) + sectors + PREGAP > PS1::MAX_DISC_SECTORS) return 0;
-    for (u32 i = 0; i < sectors; i++) // each has its subheader twice
+    for (u32 i = 0; i < sectors; i++) // each sector starts with two copies of its subheader
         if (memcmp(data + u64(i) * EXTENT_SECTOR, data + u64(i) * EXTENT_SECTOR + 4, 4)) return 0;
     mods().disc.extents.push_back({begin, sectors, data});
     *first_sector = begin;

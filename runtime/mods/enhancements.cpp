@@ -64,7 +64,7 @@ struct Word {
 
 } // namespace
 
-// Logs values that a package offers, but its plugin doesn't know.
+// Logs a value that a package offers but its plugin doesn't support. Returns `otherwise`.
 static int not_known(const char* text, int otherwise) {
     if (text && *text) log_warn("a mod's option is \"%s\", which its plugin doesn't support", text);
     return otherwise;

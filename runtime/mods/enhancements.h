@@ -1,14 +1,14 @@
-// The program's own enhancements, offered as mods: each is a plugin that asks the host for something when it is
-// activated. The host reads the requests when it sets up picture, sound and rewind.
+// The program's own enhancements, which players turn on like mods. Each one is a plugin that requests something from the host
+// when it is activated. The host reads these requests when it sets up picture, sound and rewind.
 #pragma once
 
 #include "common/types.h"
 
 namespace PSXTovelV4 {
-void register_builtin_plugins(); // before the mods folder is read; more than once does no harm
+void register_builtin_plugins(); // call before the mods folder is read; repeated calls do no harm
 }
 
-// The first member of each line says whether the others were requested.
+// What the plugins have requested. The first member of each line tells whether the others on that line are valid.
 struct PsxHostEnhRequests {
     i32 crt, screen_kind, scanlines, scanline_strength;
     i32 image, smoothing, texture_filter, fmv_filter;
@@ -27,7 +27,7 @@ void psx_host_enh_request_rewind(int depth, int interval);
 void psx_host_enh_request_resolution(int resolution);
 
 // --- Changes while the game runs, applied by functions of the host. 0: not possible, and the option keeps its value ---
-void psx_host_enh_set_live_applier(void (*apply)()); // applies picture requests while the game runs
+void psx_host_enh_set_live_applier(void (*apply)()); // the function applies picture requests while the game runs
 int psx_host_enh_apply_live();
 void psx_host_enh_set_resolution_applier(int (*apply)(int resolution));
 int psx_host_enh_apply_resolution_live(int resolution);
@@ -43,6 +43,6 @@ int psx_host_enh_parse_rewind_depth(const char* text);        // 50, 100, 150, 2
 int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12, 15; 15
 int psx_host_enh_parse_internal_resolution(const char* text); // a token of k_psx_ir_presets; 0
 
-// The lines that a title's plugin requests (psx_mod_set_internal_resolution); 0: none.
+// Returns the vertical resolution that a title's plugin has requested with psx_mod_set_internal_resolution, or 0.
 u32 psx_mod_internal_resolution_request();
 void psx_mod_internal_resolution_reset();

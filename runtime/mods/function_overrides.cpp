@@ -1,4 +1,4 @@
-// Host functions that plugins put in place of guest functions.
+// Lets plugins replace guest functions with functions of the host.
 #include "runtime/hooks/overrides.h"
 #include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
@@ -17,9 +17,9 @@ struct PackageOverride {
     u32 expected[4];
     u32 expected_count;
     int credit;
-    const ModResolution::Plugin* owner; // while armed
+    const ModResolution::Plugin* owner; // null unless the override is armed
 };
-// Allocated one by one, because pointers to them are passed on.
+// Each override is allocated separately, because other code keeps pointers to it.
 std::vector<std::unique_ptr<PackageOverride>>& registered() {
     static std::vector<std::unique_ptr<PackageOverride>> overrides;
     return overrides;

@@ -1,5 +1,6 @@
-// A plan's writes name the bytes that they expect. Before the game starts, these are compared with its disc and program, so
-// that the player learns which mods don't fit. They are compared again when a sector is read, and when the program starts.
+// Checks whether a plan fits the disc. Each of the plan's writes names the bytes that it expects. Before the game starts, these
+// bytes are compared with the disc and the program, so that the player learns which mods don't fit. They are compared again
+// when a sector is read, and when the program starts.
 #include "common/launch_timing.h"
 #include "platform/drives.h"
 #include "runtime/disc/disc_path.h"
@@ -26,8 +27,8 @@ struct Misfit {
 };
 
 struct Comparison {
-    std::string problem = DRIVE_IS_SILENT; // "": there was none
-    std::vector<Misfit> misfits;           // one for each feature that has any
+    std::string problem = DRIVE_IS_SILENT; // empty if the comparison was possible
+    std::vector<Misfit> misfits;           // at most one for each feature
 };
 
 struct Sectors {
@@ -60,7 +61,8 @@ static std::string fault_on_disc(const Write& write, PS1::ISOReader& disc) {
 
 // --- The program ---
 
-// Whether the plan also changes the program's file: then only memory shows what the game will start with.
+// Returns whether the plan also changes the program's file on the disc. If so, the bytes that the game will start with are only
+// known once they are in memory.
 static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& program) {
     PS1::ISOReader disc;
     PS1::ISOFileEntry file;
@@ -74,7 +76,8 @@ static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& pro
            });
 }
 
-// Bytes outside the file are the game's variables, which aren't known yet.
+// Returns why the write doesn't fit, or "". Bytes outside the file belong to the game's variables, whose
+// values aren't known yet.
 static std::string fault_in_program(const Write& write, u32 load_address, std::span<const u8> file) {
     for (size_t i = 0; i < write.expected.size(); i++) {
         const u64 at = physical_address(write.address + i - load_address) + EXE_HEADER_BYTES;
@@ -105,7 +108,8 @@ static std::vector<Misfit> compare(const ModResolution& plan, const BootProgram&
 }
 
 static Comparison compare_with(const fs::path& image, const ModResolution& plan) {
-    ModResolution changes; // a copy: the drive may answer when the plan is gone
+    // A copy, because the drive may only respond when the plan no longer exists.
+    ModResolution changes;
     changes.writes = plan.writes;
     changes.overlays = plan.overlays;
     Comparison found;

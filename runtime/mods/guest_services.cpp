@@ -1,4 +1,5 @@
-// What plugins do to the machine: call guest functions, and fill its memory, sound memory and video memory.
+// Services for plugins that act on the machine: calling guest functions, and filling main memory, sound
+// memory and video memory.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"
@@ -124,7 +125,8 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore) {
 
 int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     enum : u32 { NO_DMA = 0x04000000, DMA_TO_GP0 = 0x04000002, FLUSH = 0x01000000, UPLOAD = 0xA0000000 };
-    constexpr u32 BY_HAND = 15; // words; the library sends more by DMA
+    // In words. The game's library sends larger pictures by DMA.
+    constexpr u32 BY_HAND = 15;
     const u32 words = (w * h + 1) / 2;
     if (w < 1 || w > VRAM_W || h < 1 || h > VRAM_H || x >= VRAM_W || y >= VRAM_H || address % 4 ||
         !is_in_ram(address, u64(words) * 4) || plugin_is_read_only())

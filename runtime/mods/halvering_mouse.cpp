@@ -1,4 +1,5 @@
-// Halvering: the mouse turns the view and aims. Hooks sit where the game stores its direction and reads where it aims.
+// Lets the player turn and aim with the mouse in Halvering. The hooks are where the game stores its direction, and where it
+// reads the point to aim at.
 #include "mods/plugins.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/halvering.h"
@@ -15,7 +16,7 @@ static const char PLUGIN[] = "hlv.mouse-look", PACKAGE[] = "hlv.input.mouse-keyb
 
 static HlvMouseLook g_look;
 static bool g_hook_seen;
-static u32 g_hook_vblank, g_vblanks; // since activation
+static u32 g_hook_vblank, g_vblanks; // in vertical blanks since activation
 
 static bool is_playing() { return hlv_look_eligible(hlv_game_mode(), 0, g_vblanks, g_hook_vblank, g_hook_seen); }
 
@@ -122,7 +123,7 @@ static void activate() {
     PSXModMousePolicy policy;
     policy.allow = [](u32) { return int(is_playing()); };
     policy.event = mouse_event;
-    policy.sample = [](u64, PSXModMouseSample* sample) { sample->active = 0; }; // the hooks do it all
+    policy.sample = [](u64, PSXModMouseSample* sample) { sample->active = 0; }; // the hooks apply the motion
     if (psx_mod_set_local_mouse_policy(&policy)) psx_mod_set_local_mouse_persistent_capture(1);
     psx_mod_counter_add("hlv_mouse.activate", 1);
 }

@@ -1,4 +1,4 @@
-// Halvering on a wide screen: which of its scenes are shown wide, and which of its primitives belong to the HUD or the sky.
+// Widescreen support for Halvering. Determines which scenes are shown wide, and which primitives belong to the HUD or the sky.
 #include "mods/plugins.h"
 #include "runtime/mods/halvering.h"
 #include "runtime/mods/mod_video.h"
@@ -12,9 +12,9 @@
 
 static const char PLUGIN[] = "hlv.widescreen";
 
-static std::atomic<bool> g_sky_off; // by command, from another thread
+static std::atomic<bool> g_sky_off; // set by a command, on another thread
 static bool g_in_gameplay, g_frame_seen;
-static u32 g_frame_vblank, g_vblanks; // since activation
+static u32 g_frame_vblank, g_vblanks; // in vertical blanks since activation
 
 enum : u32 { V1 = 3, S0 = 16, S2 = 18, S3 = 19 };
 enum { RIGHT = 1 };
@@ -34,7 +34,7 @@ static void frame_begins(CPUState*, u32) {
 
 // --- Which primitives ---
 
-// A draw-mode word may precede the primitive itself.
+// Returns whether the word sets the draw mode. Such a word may precede the primitive itself.
 static bool is_draw_mode(u32 address) { return psx_mod_read_word(address) >> 24 == 0xE1; }
 
 static void place_letter(CPUState* cpu, u32) {

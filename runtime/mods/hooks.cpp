@@ -1,5 +1,5 @@
-// Where plugins are called: functions that the guest enters, functions that only exist on the host, single instructions,
-// sound, and the vertical blank. Only plugins of the plan are hooked.
+// Calls plugins where they have hooks: at functions that the guest enters, for functions that only exist on the host, at single
+// instructions, when sound is mixed, and at the vertical blank. Only plugins of the committed plan are called.
 #include "common/launch_timing.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
@@ -43,12 +43,12 @@ struct PcmHook {
     ModPcmFn mix;
     const Plugin* plugin;
 };
-// Sorted by address; hooks at the same address are in the plan's order.
+// Sorted by address. Hooks at the same address are in the order of the plan.
 std::vector<EntryHook> s_entries;
 std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;
 std::vector<PcmHook> s_pcm;
-// Of the title, which registers them before the program begins.
+// The title's own hooks. They are in a function because the title registers them before main() runs.
 std::vector<ModFunctionEntryHook>& netplay_hooks() {
     static std::vector<ModFunctionEntryHook> s_hooks;
     return s_hooks;
@@ -58,7 +58,7 @@ std::vector<ModFunctionEntryHook>& netplay_hooks() {
 
 // --- Functions ---
 
-// Returns true if the guest function mustn't run: a plugin has done its work, or skips it.
+// Returns true if the guest function must not run, because a plugin has done its work or wants to skip it.
 static bool run_entry_hooks(CPUState* cpu, u32 address) {
     const auto by_address = [](const EntryHook& hook, u32 wanted) { return hook.address < wanted; };
     size_t i = size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());
@@ -82,11 +82,12 @@ static bool run_guest_function(CPUState* cpu, u32 address) {
     return false;
 }
 
-// In a session, plugins that the other players don't have may only change the guest in passes that draw this player's own view,
-// because everything is restored afterwards.
+// Returns whether plugins may change the guest. In a session, plugins that the other players don't have may only do so in
+// passes that draw this player's own view, because everything is restored afterwards.
 static bool may_change_guest() { return !mods().own_view || render_local_view_runs(); }
 
-// For plugins that mustn't change the guest: they can read it, but only change a copy of the processor.
+// Calls hooks of plugins that must not change the guest. They can read its memory, but only get a copy
+// of the processor's state.
 static void run_read_only_hooks(const CPUState* cpu, u32 address) {
     for (size_t i = 0; i < s_entries.size(); i++) {
         const EntryHook& hook = s_entries[i];
@@ -100,7 +101,7 @@ static void run_read_only_hooks(const CPUState* cpu, u32 address) {
     }
 }
 
-// The title's own hooks, which need no package. They run during netplay; otherwise only for a test.
+// Calls the title's own hooks, which don't need any package. They only run during netplay, or for a test.
 static bool run_netplay_hooks(CPUState* cpu, u32 address) {
     static const bool tried_out = strcmp(env_text("PSX_GAME_FILTER_OFFLINE_PROBE"), "1") == 0;
     if (!psx_netplay_active() && !tried_out) return false;
@@ -128,9 +129,11 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
-    u32 word = 0; // from memory: other hooks may have changed the one in `step`
+    // Read from memory, because other hooks may have changed the instruction in `step`.
+    u32 word = 0;
     psx_peek_word(step.address, &word);
-    if (word != hook.expected || !may_change_guest()) return; // there is other code here now
+    // Other code may have been loaded to this address.
+    if (word != hook.expected || !may_change_guest()) return;
     if (hook.instruction) {
         const u32 pc = cpu->pc;
         as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });

@@ -12,14 +12,14 @@
 namespace {
 
 struct Site {
-    u32 address; // physical
+    u32 address; // physical address
     u32 expected;
     u32 group, count;
     u16 values[15];
 };
 
 enum : u32 { SITES = 4096 };
-Site s_imm_sites[SITES]; // sorted by address, then by instruction
+Site s_imm_sites[SITES]; // sorted by address, then by expected instruction
 u32 s_imm_site_count;
 u8 s_selector[IMMEDIATE_GROUPS];
 bool s_activating;
@@ -90,7 +90,7 @@ void psx_mod_immediate_end_activation() {
 
 int psx_mod_set_immediate_selector(u32 group, u32 selector) {
     if (!s_activating || group >= IMMEDIATE_GROUPS || selector > std::size(Site().values)) return 0;
-    if (selector && psx_netplay_active()) return 0; // the game would diverge from the others'
+    if (selector && psx_netplay_active()) return 0; // the game would diverge from that of the other players
     s_selector[group] = u8(selector);
     return s_imm_site_count > 0;
 }

@@ -1,5 +1,6 @@
-// Immediate operands in the game's instructions that mods may choose. The title lists the instructions in groups, each with its
-// possible values ([[mod_immediate.sites]] in game.toml); a plugin selects a value for each group. Memory isn't changed.
+// Lets mods change immediate operands of the game's instructions. The title lists these instructions in groups, with the values
+// that are possible for each one ([[mod_immediate.sites]] in game.toml). A plugin then selects a value for a group. The
+// instructions in memory aren't changed.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -10,11 +11,11 @@ constexpr u32 IMMEDIATE_GROUPS = 64;
 namespace PSXTovelV4 {
 struct ModImmediateSite;
 }
-// Leaves out invalid sites, and returns the number of those that are kept.
+// Sets the title's instructions. Leaves out invalid ones, and returns the number of those that are kept.
 int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int count);
 int psx_mod_immediate_site_count();
-void psx_mod_immediate_reset(); // back to the game's own values
+void psx_mod_immediate_reset(); // restores the game's own values
 void psx_mod_immediate_begin_activation();
-void psx_mod_immediate_end_activation(); // the selection takes effect
-// The instruction to run in place of `word`.
+void psx_mod_immediate_end_activation(); // puts the selected values into effect
+// Returns the instruction to run in place of `word`.
 u32 psx_mod_immediate_patch(u32 address, u32 word);

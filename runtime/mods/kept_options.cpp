@@ -29,16 +29,19 @@ struct Kept {
     i64 min, max;
     u32 saved;
     bool has_saved;
-    bool awaits_store; // until the game's first store, which gets the saved value
-    bool was_logged;   // logged that this store never came
+    // The game hasn't stored its first value yet. That store will write the saved value instead.
+    bool awaits_store;
+    // It was logged that the game never stored a first value.
+    bool was_logged;
 };
 Kept s_options[MOST];
 u32 s_count;
 std::string s_file;
-bool s_may_write; // a file that wasn't understood is left alone
+// False if the file couldn't be read or is from a newer version. It isn't overwritten then.
+bool s_may_write;
 struct {
     int opened, matched, rejected, version_rejected;
-} s_reading; // what was found in the file
+} s_reading; // statistics about the file's lines
 
 } // namespace
 
@@ -107,7 +110,8 @@ u32 psx_game_option_store(u32 address, u32 value) {
     return value;
 }
 
-// Replaces an option's own bytes alone: games also keep small values in whole words, and compilers store several bytes at once.
+// Replaces the options' bytes in the game's store with the saved values. The other bytes keep the game's own values, because a
+// store may be wider than an option.
 static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     const Instruction store = {step.instruction};
     const u32 width = store.opcode() == OP_SB ? 1 : store.opcode() == OP_SH ? 2 : store.opcode() == OP_SW ? 4 : 0;
@@ -116,7 +120,7 @@ static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     u32 value = usual;
     for (u32 i = 0; i < s_count; i++) {
         const u32 offset = physical_address(s_options[i].address) - physical_address(address);
-        if (offset >= width) continue; // width 0: there is other code here now
+        if (offset >= width) continue; // `width` is 0 if other code is here now
         const u32 bits = (s_options[i].size == 1 ? 0xFF : 0xFFFF) << 8 * offset;
         const u32 saved = psx_game_option_store(s_options[i].address, usual >> 8 * offset) << 8 * offset;
         value = (value & ~bits) | (saved & bits);
@@ -141,7 +145,7 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
         if (from.has_range) option.min = from.min, option.max = from.max;
         const std::string& name = from.name.empty() ? "f" : from.name;
         name.copy(option.name, sizeof option.name - 1);
-        for (char& c : option.name) // it has to fit a line "name=value"
+        for (char& c : option.name) // the name must fit in a line "name=value"
             if (c && (u8(c) < ' ' || strchr("=\"\\", c))) c = '_';
         if (!from.init_store_pc)
             log_warn("game_options.toml: '%s' has no init_store_pc, so it is saved but never restored", option.name);

@@ -1,5 +1,5 @@
-// The player's changes to the selection. Each is made completely or not at all. The messages on the pages follow at once; the
-// committed plan doesn't change.
+// Carries out the player's changes to the selection. Each change is made completely or not at all. The messages on the
+// launcher's pages are updated at once, but the committed plan doesn't change.
 #include "common/launch_timing.h"
 #include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
@@ -31,7 +31,8 @@ template <typename Edit> static int edit(const Edit& change) {
     return attempt([&](std::string& error) {
         RuntimeMods& state = mods();
         const bool changed = change(state.change_catalog(), error);
-        state.change_catalog(); // again: looking up names has cached a listing of the old catalog
+        // This is called again because looking up names has cached a listing of the old catalog.
+        state.change_catalog();
         if (!changed) return false;
         std::string ignored;
         // During a session, the player's own selection gets the same change.
@@ -89,7 +90,7 @@ int provider_set_option(void*, const char* package, const char* option, const ch
 
 // --- Features ---
 
-// Whether the feature stands for its whole package.
+// Returns whether the feature represents its whole package.
 static bool is_package(const ModPackageManager& catalog, const WholeNames& names) {
     const ModFeature* found = catalog.selected_feature(names.package, names.feature);
     return found && found->legacy;

@@ -25,10 +25,11 @@ template <typename Rows> static auto row_at(const Rows& rows, int index) -> decl
 namespace {
 
 struct Listing {
-    u64 edition = 0;                                                       // of the catalog that it was made from
-    std::map<std::string, const ModPackage*> packages;                     // the chosen versions, by the id that is shown
-    std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // of these packages
-    std::set<std::string> needed; // packages of which another one has switched something on
+    u64 edition = 0;                                   // edition of the catalog that the listing was made from
+    std::map<std::string, const ModPackage*> packages; // the chosen version of each package, by the id that is shown
+    std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // all features of these packages
+    // Packages in which something is on because another package needs it.
+    std::set<std::string> needed;
 };
 
 } // namespace
@@ -347,7 +348,7 @@ static int load_error_get(void*, int index, TovelLauncherCModDiagnostic* out) {
     const size_t begin = warning->starts_with(root) ? root.size() : 0, colon = warning->find(": ", begin);
     *out = {};
     out->severity = ERROR;
-    const fs::path file = warning->substr(begin, colon - begin); // in the folder of mods
+    const fs::path file = warning->substr(begin, colon - begin); // path inside the mods folder
     put(out->code, file.string());
     if (colon != std::string::npos) put(out->message, warning->substr(colon + 2));
     if (file.filename() != "manifest.toml" || *file.begin() != mods().catalog().installed_root().filename()) return 1;
@@ -390,7 +391,8 @@ static TovelLauncherCModProvider s_provider = {
     .load_error_count = load_error_count,
     .load_error_get = load_error_get,
     .hide_hidden_features = 0,
-    .prepare_supported = 1, // a commit may read the whole disc: the window doesn't wait for it
+    // A commit may read the whole disc, so the window doesn't wait for it.
+    .prepare_supported = 1,
     .prepare = nullptr,
     .prepare_revision = nullptr,
     .feature_set_quick = provider_feature_set_quick,

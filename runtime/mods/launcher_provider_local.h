@@ -1,17 +1,17 @@
-// The provider's functions that change something (launcher_edits.cpp).
+// Functions of the provider that change something (launcher_edits.cpp).
 #pragma once
 
 #include "runtime/mods/mod_runtime_local.h"
 
 namespace PSXTovelV4 {
 
-// The launcher's records cut long names off, and pass them back that way. These functions find the whole names.
+// The launcher's records cut off long names, and pass the shortened names back. The functions below find the whole names.
 enum : size_t { SHOWN_ID = 95, SHOWN_VERSION = 31 };
 inline bool is_shown_as(const std::string& name, std::string_view shown, size_t room = SHOWN_ID) {
     return std::string_view(name).substr(0, room) == shown;
 }
 struct WholeNames {
-    std::string package, feature, item; // `item`: an option or a resource
+    std::string package, feature, item; // `item` is an option or a resource
 };
 WholeNames whole_names(const char* package, const char* feature = "", const char* item = "");
 std::string whole_version(const std::string& package, const char* version);

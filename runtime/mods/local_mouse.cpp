@@ -13,14 +13,15 @@ static_assert(sizeof(PSXModMousePolicy) == 32 && sizeof(PSXModMouseEvent) == 32 
 
 namespace {
 
-constexpr u64 A_MOMENT = 250'000'000; // ns; after a longer pause, it is unknown what the mouse did meanwhile
+// In nanoseconds. After a longer pause, it isn't known what the mouse did in the meantime.
+constexpr u64 A_MOMENT = 250'000'000;
 constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // numbered as in keybinds.h
 
 struct LocalMouse {
     PSXModMousePolicy policy;
     bool installed, persistent, across;
 
-    // The window and the first pad, as last reported.
+    // The window and the state of the first pad, as they were last reported.
     SDL_Window* window;
     bool live, pad_is_analog, stick_is_used;
     u16 buttons;
@@ -30,7 +31,8 @@ struct LocalMouse {
     bool suspended; // still captured, but the game can't use it now
     bool holds;
     bool told_bound, told_failure;
-    int taken; // the control whose press was consumed here: its repeats and its release are, too
+    // The control whose press was consumed here. Its repeats and its release are consumed, too.
+    int taken;
 };
 LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS,
                       0,  false, false, false, false,   false, 0};
@@ -42,7 +44,7 @@ void send_event(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double d
 
 bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
 
-// Whether the mouse can be used: nothing else uses the input, or the stick that the mouse would move.
+// Returns whether the mouse can be used. It can't if something else uses the input, or the stick that the mouse would move.
 bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
 bool is_allowed() { return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons); }
 
@@ -59,7 +61,8 @@ void end_hold(u64 time) {
     s_mouse.holds = false;
 }
 
-// The player's own bindings take precedence over the mod's.
+// Returns whether the player has bound the hold control to something else. The player's own bindings take
+// precedence over the mod's.
 bool hold_is_bound() {
     const bool bound = hold_control() && psx_keybinds_uses_control(1, hold_control());
     if (bound && !s_mouse.told_bound) host_osd_push("Mouse hold disabled: control is bound to P1", 2000);
@@ -74,7 +77,8 @@ void release_mouse() {
     send_event(MOUSE_RESET);
 }
 
-// Call before doing anything with the mouse. Returns whether the game can use it now; if not, it is suspended or released.
+// Returns whether the game can use the mouse now. If it can't, the mouse is suspended or released. Call this before doing
+// anything with the mouse.
 bool check_usable(u64 now) {
     const bool is_continuous = now - s_mouse.last_look <= A_MOMENT;
     s_mouse.last_look = now;
@@ -122,7 +126,7 @@ int psx_mod_set_local_mouse_capture_across_transitions(u32 on) { return set_flag
 
 static void take_press(int control) {
     s_mouse.taken = control;
-    psx_keybinds_suppress_control(1, control); // the game doesn't get it
+    psx_keybinds_suppress_control(1, control); // keeps the press from the game
 }
 
 static void take_mouse(u64 now) {
@@ -180,7 +184,8 @@ bool psx_local_mouse_event(const SDL_Event& event) {
     if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
         moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
-    psx_keybinds_release_control(1, control); // the control is up now, or was before this press
+    // The control is up now, or was up before this press.
+    psx_keybinds_release_control(1, control);
     const bool was_taken = control == s_mouse.taken;
     if (was_taken) s_mouse.taken = 0;
     if (s_mouse.installed) control_changed(control, down, now);

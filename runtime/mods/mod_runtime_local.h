@@ -1,4 +1,4 @@
-// What the files of this module share.
+// Declarations that the files of this module share.
 #pragma once
 
 #include "config/game_config.h"
@@ -12,7 +12,7 @@
 
 namespace PSXTovelV4 {
 
-// The plugin whose callback is running.
+// The plugin whose callback is running, if any.
 struct PluginScope {
     const ModResolution::Plugin* plugin;
     CPUState* cpu;
@@ -22,8 +22,8 @@ struct PluginScope {
 struct DiscContent {
     struct Track {
         u32 start, count;
-        u32 image_sector; // where the track is in the image, if `data` is null
-        const u8* data;   // null: the track is the image's
+        u32 image_sector; // if `data` is null, the track's first sector in the image
+        const u8* data;   // null if the track is in the image
     };
     struct Extent {
         u32 start, count;
@@ -31,48 +31,56 @@ struct DiscContent {
     };
     std::vector<Extent> extents;
     std::vector<Track> tracks;
-    // Sector -> positions in the plan's writes or overlays.
+    // Maps a sector to indexes in the plan's writes or overlays.
     using Index = std::map<u32, std::vector<size_t>>;
     Index raw_writes, user_writes, raw_overlays, user_overlays;
-    int number = 0;        // which of the title's discs this is for
-    bool rejected = false; // a guard didn't hold: the disc stays as it is
+    int number = 0; // number of the title's disc that this is for
+    // The disc didn't have the bytes that a write expects. It stays unchanged then.
+    bool rejected = false;
 };
 
 // The game that the mods are for.
 struct Game {
-    GameConfig title;      // without an id, the game is known by its disc
-    Owner owner;           // of the selection; without a name, all games share one
-    std::string id;        // the title's, else the disc's serial
-    bool is_known = false; // even if the id is empty: not every disc has a serial
+    GameConfig title; // if it has no id, the game is known by its disc
+    // Owner of the selection. Without a name, all games share one selection.
+    Owner owner;
+    std::string id; // the title's id, or else the disc's serial
+    // True even if `id` is empty, because not every disc has a serial.
+    bool is_known = false;
 };
 
 class RuntimeMods {
 public:
     const ModPackageManager& catalog() const { return catalog_; }
-    ModPackageManager& change_catalog() { // call once for each change
+    ModPackageManager& change_catalog() { // call once before each change
         edition_ = next_edition();
         return catalog_;
     }
-    u64 edition() const { return edition_; } // changes with the catalog
+    u64 edition() const { return edition_; } // a new number after each change of the catalog
 
-    ModResolution plan;                                 // committed
-    std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
-    std::string unsaved;                                // why the selection couldn't be saved; empty: it was
+    ModResolution plan;                                 // the committed plan
+    std::vector<ModResolution::Diagnostic> diagnostics; // results of the last resolution, whether or not it succeeded
+    std::string unsaved;                                // why the selection couldn't be saved; empty if it was saved
     bool initialized = false, committed = false;
-    u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
-    std::filesystem::path committed_disc; // ...and for which disc
+    // Edition of the catalog, and the disc, when this machine's own selection was committed last.
+    u64 committed_edition = 0;
+    std::filesystem::path committed_disc;
     Game game;
     std::string last_error;
-    std::string exe_sha256, disc_sha256; // of the program that the disc boots, and of the disc
-    std::filesystem::path measured_disc; // that they belong to
+    std::string exe_sha256, disc_sha256; // digests of the program that the disc boots, and of the disc
+    std::filesystem::path measured_disc; // the disc that these digests belong to
     std::filesystem::path effective_disc;
 
-    bool from_profile = false; // the title's, for sessions (netplay_profile.h)
-    bool own_view = false;     // for this player alone in a session: the plan may not change the game
+    // The plan comes from the title's own profile for sessions (netplay_profile.h).
+    bool from_profile = false;
+    // The plan is for this player alone in a session, and may not change the game.
+    bool own_view = false;
 
-    u32 apply_address = 0; // the guest gets there once its program is completely in memory; 0: not known yet
+    // The guest reaches this address once its program is completely in memory. 0 if the address isn't known yet.
+    u32 apply_address = 0;
     bool writes_applied = false;
-    bool writes_refused = false; // so far, no program was the one that the writes were made for
+    // So far, the guest hasn't run the program that the writes were made for.
+    bool writes_refused = false;
 
     bool activating = false;
     PluginScope scope = {};
@@ -112,40 +120,44 @@ inline bool set_error(std::string* error, const std::string& text) {
 
 // --- Digests (digests.cpp) ---
 bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
-std::string sha256_program(const BootProgram& program); // its whole file; empty: it can't be read
+// Returns the digest of the program's whole file, or "" if the file can't be read.
+std::string sha256_program(const BootProgram& program);
 bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
                        std::string* error);
 
-// Whether the running plugin may only look at the guest.
+// Returns whether the running plugin may only read the guest.
 inline bool plugin_is_read_only() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
-// Wraps everything with which a plugin can change the guest. 0: refused.
+// Runs `work`, which changes the guest for a plugin. All functions with which plugins can change the guest use this. Returns 0
+// without calling `work` if the running plugin may only read.
 template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
     return plugin_is_read_only() ? Result() : work();
 }
 
-// Package and feature.
+// The ids of a package and of one of its features.
 using FeatureKey = std::pair<std::string, std::string>;
 void switch_off(ModPackageManager& catalog, const FeatureKey& feature); // netplay_plan.cpp
 
-// A feature as the player knows it (names.cpp).
+// Returns the name under which the player knows a feature (names.cpp).
 std::string mod_feature_title(const std::string& package, const std::string& feature);
 
-// Replaces chosen versions that are gone with the newest ones, and option values that a version doesn't offer with the defaults
-// (mod_runtime.cpp).
+// Corrects a selection after packages have changed (mod_runtime.cpp). If a chosen version is gone, the newest one replaces it.
+// If a version doesn't offer a chosen value for an option, the default replaces it.
 void forget_lost_choices(ModPackageManager& catalog);
-void identify_game_by_disc(const std::filesystem::path& disc); // unless the game is known already
+void identify_game_by_disc(const std::filesystem::path& disc); // does nothing if the game is known already
 
 // --- Installing a plan ---
-enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session
+enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two are for sessions
 bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
 bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // as above
-std::filesystem::path player_cache_folder();                                               // commit.cpp; empty: there is none
+std::filesystem::path player_cache_folder();                                               // commit.cpp; empty if there is none
 bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
-void remove_unfinished_discs(); // that a killed program has left; each is as large as a disc
-// If the player's disc has more than one track, `image` becomes a cue sheet with all of them (derived_tracks.cpp).
+// Removes images that a killed program has left. Each of them is as large as a disc.
+void remove_unfinished_discs();
+// Adds the tracks of the player's disc to a derived disc (derived_tracks.cpp). If there is more than one track, `image` becomes
+// a cue sheet with all of them.
 bool add_stock_tracks(std::filesystem::path& image, std::string* error);
 inline bool is_program_write(const ModResolution::Write& write) { return write.target == ModPatchTarget::main_exe; }
 bool writes_fit(const ModResolution& plan, const std::filesystem::path& image, std::string* error); // guards.cpp
@@ -159,36 +171,38 @@ bool mod_feature_forced_vsync_off(const std::string& package, const std::string&
 void build_hook_tables();                                                                  // hooks.cpp
 void clear_hook_tables();                                                                  // as above
 
-// While a session uses another selection, runs `work` on the catalog with the player's own. Otherwise returns false
-// (netplay_plan.cpp).
+// Runs `work` on the catalog with the player's own selection, if a session uses another one at the moment. Otherwise returns
+// false (netplay_plan.cpp).
 bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work);
-// Sets the options that a session's plan has for a feature (netplay_plan.cpp).
+// Sets a feature's options to the values in a session's plan (netplay_plan.cpp).
 bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
                             const std::string& features, std::string* error);
 
 // --- The disc that a plan is for (guards.cpp) ---
 BootProgram program_for_mods(const std::filesystem::path& image);
-// Features whose changes don't fit this disc, but fit another of the title's discs.
+// Returns the features whose changes don't fit this disc, but do fit another of the title's discs.
 std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const std::filesystem::path& image);
 
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {
     bool fits = false;
-    bool unfinished = false; // still being checked
+    bool unfinished = false; // the pack is still being checked
     std::string message;
-    std::string root; // the pack's own folder, at or below the one that was chosen
+    // The pack's own folder. This is the folder that the player chose, or one inside it.
+    std::string root;
 };
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again);
-// Whether a feature's texture packs can be used, if it uses any. Also called before the player's edit is made, with that edit.
+// Returns whether a feature's texture packs can be used. Returns true if the feature doesn't use any. `change` describes an
+// edit by the player that hasn't been made yet, and which is checked as if it had been made.
 struct TexturePackChange {
-    std::string resource = {}, folder = {}; // only this resource, and its future folder
-    bool shown = false;                     // the edit switches them on
+    std::string resource = {}, folder = {}; // if set, only this resource is checked, with this folder
+    bool shown = false;                     // the edit turns the textures on
 };
 bool texture_packs_fit(const std::string& package, const std::string& feature, const TexturePackChange& change,
                        std::string* error);
 
 // --- Function overrides (function_overrides.cpp) ---
-bool arm_function_overrides(std::string& error); // all that the plan's plugins have, or none
+bool arm_function_overrides(std::string& error); // arms the overrides of all plugins in the plan, or none
 void disarm_function_overrides();
 
 } // namespace PSXTovelV4

@@ -73,7 +73,8 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
 void adapt_display_aspect() {
     int w = 0, h = 0;
     if (!s_ws_adaptive_view || !SDL_GetWindowSize(g_sdl_window, &w, &h) || w <= 0 || h <= 0) return;
-    if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3); // one pixel more doesn't count as wider
+    // A window that is wider by a single pixel still counts as 4:3.
+    if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3);
     const i64 most_num = s_ws_adaptive_max_num, most_den = s_ws_adaptive_max_den;
     if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
     const int divisor = std::gcd(w, h);
@@ -99,7 +100,8 @@ static int s_fov_scale = FOV_UNIT;
 
 struct Projection {
     int fov_scale, mode, num, den;
-    int screens = 1; // side by side in the guest's picture, of which the player sees one
+    // Number of screens side by side in the guest's picture. The player sees one of them.
+    int screens = 1;
     bool operator==(const Projection&) const = default;
 };
 static constexpr Projection NOT_CONFIGURED = {0, -1, 0, 0}, CONSOLE = {FOV_UNIT, WS_OFF, 4, 3};
@@ -120,7 +122,8 @@ void refresh_widescreen_projection() {
     const Projection wanted = wanted_projection();
     if (wanted == s_projection) return;
     s_projection = wanted;
-    const bool squeezes = wanted.mode == WS_RATIO; // in the other modes, the guest's picture has the shape that is shown
+    // In the other modes, the guest's picture already has the shape in which it is shown.
+    const bool squeezes = wanted.mode == WS_RATIO;
     gte_set_display_aspect(squeezes ? wanted.num * wanted.screens : 4, squeezes ? wanted.den : 3);
     gte_set_fov_scale(FOV_UNIT, wanted.fov_scale);
     gpu_ws_configure(wanted.num, wanted.den, s_ws_anchor_addr, s_ws_hud_sprt, wanted.mode);

@@ -11,7 +11,7 @@
 #include <tuple>
 #include <vector>
 
-// Where each type's values are: first halfwords, then words.
+// Where the values of each type are in guest memory. The halfwords are at the beginning, and the words start at `words_at`.
 struct Layout {
     int halves, words;
     u32 words_at;
@@ -62,7 +62,7 @@ void psx_motion_write_matrix(u32 address, const PsxGuestMatrix* m, int with_rota
 
 // --- In between ---
 
-static i32 angle_between(i32 a, i32 b) { // the shorter way around; a full turn is 4096
+static i32 angle_between(i32 a, i32 b) { // returns the shorter way around; a full turn is 4096
     const i32 ahead = (b - a) & 0xFFF;
     return ahead > 2048 ? ahead - 4096 : ahead;
 }
@@ -187,7 +187,7 @@ static void sort(Capture& c) {
     std::sort(c.entries.begin(), c.entries.end(), [](const Entry& a, const Entry& b) {
         return std::tie(a.address, a.type, a.sequence) < std::tie(b.address, b.type, b.sequence);
     });
-    // Of several entries for the same place, the last one stays.
+    // If there are several entries for the same place, only the last one is kept.
     const auto same = [](const Entry& a, const Entry& b) { return a.place() == b.place(); };
     const auto first = std::unique(c.entries.rbegin(), c.entries.rend(), same).base();
     c.entries.erase(c.entries.begin(), first);
@@ -203,7 +203,7 @@ static Entry* find(Capture& c, u32 address, u8 type) {
 // --- Pairs ---
 
 struct Limits {
-    double distance, angle; // 0: none
+    double distance, angle; // 0 for no limit
 };
 
 static bool is_within(const i32* a, const i32* b, int count, double distance) {

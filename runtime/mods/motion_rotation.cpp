@@ -1,4 +1,4 @@
-// Interpolates rotations as quaternions: the shortest way, at an even speed, and without changing an object's size.
+// Interpolates rotations as quaternions. This gives the shortest way and an even speed, and doesn't change an object's size.
 #include "runtime/mods/motion_local.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ static bool mirrors(const i32* m) {
     return m[0] * minor(1, 2) - m[1] * minor(0, 2) + m[2] * minor(0, 1) < 0;
 }
 
-// The last row of a mirroring matrix is negated first.
+// Converts a rotation to a quaternion. If the matrix mirrors, its last row is negated first.
 static Quaternion quaternion_of(const i32* elements) {
     double m[9];
     const double last_row = mirrors(elements) ? -1 : 1;
@@ -84,7 +84,7 @@ bool elements_are_near(const i32* a, const i32* b) {
 
 bool blend_rotation(const i32* a, const i32* b, double t, double max_angle, i32* out) {
     std::copy_n(b, 9, out);
-    if (!is_rotation(a) || !is_rotation(b)) { // scaled ones, for instance
+    if (!is_rotation(a) || !is_rotation(b)) { // for instance, because they are scaled
         if (!elements_are_near(a, b)) return false;
         for (int i = 0; i < 9; i++) out[i] = rounded(a[i] + t * (b[i] - a[i]));
         return true;
@@ -92,7 +92,7 @@ bool blend_rotation(const i32* a, const i32* b, double t, double max_angle, i32*
     if (mirrors(a) != mirrors(b)) return false;
     const Quaternion from = quaternion_of(a), to = quaternion_of(b);
     const double cosine = dot(from, to);
-    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // quaternions hold half of the rotation's angle
+    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // a quaternion contains half of the rotation's angle
     if (2 * half > (max_angle > 0 ? max_angle : std::numbers::pi)) return false;
 
     const bool moves = half > 1e-6;

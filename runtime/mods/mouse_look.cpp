@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-static constexpr double STEP = 1024; // of the game's angles, for each step of the mouse and of sensitivity
+static constexpr double STEP = 1024; // in the game's units, for one step of the mouse at a sensitivity of 1
 
 void hlv_look_set(HlvMouseLook* look, int sensitivity, bool invert_y) {
     look->sensitivity = std::clamp(sensitivity, 1, 200);
@@ -31,7 +31,8 @@ void hlv_look_motion(HlvMouseLook* look, double dx, double dy) {
     look->y += dy;
 }
 
-// Returns whole steps. If there are more than `most`, the rest is dropped.
+// Returns the pending motion in whole steps, and keeps the fraction in `rest`. If there are more than `most`
+// steps, the others are dropped.
 static int take(double& motion, double& rest, double scale, int most) {
     const double steps = std::exchange(motion, 0) * scale + rest;
     rest = 0;

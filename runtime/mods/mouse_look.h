@@ -1,11 +1,12 @@
-// Converts mouse motion to a game's angles, and keeps fractions of a step for the next time. For the plugin of Halvering.
+// Converts mouse motion to a game's angles. Fractions of a step are kept for the next time. Used by the plugin for Halvering.
 #pragma once
 
 struct HlvMouseLook {
     int sensitivity; // 1 to 200
     bool invert_y;
-    bool free_look; // up and down without aiming
-    bool latched;   // free_look was on at the last hlv_look_take_yaw(), and no vertical motion was taken since
+    bool free_look; // the player can look up and down without aiming
+    // `free_look` was on at the last hlv_look_take_yaw(), and no vertical motion has been taken since.
+    bool latched;
     int y_factor;
     double x, y;           // pending motion
     double x_rest, y_rest; // fractions of steps
@@ -17,10 +18,12 @@ void hlv_look_reset(HlvMouseLook* look);
 void hlv_look_drop_y(HlvMouseLook* look);
 void hlv_look_motion(HlvMouseLook* look, double dx, double dy);
 
-// Return what the game has to add to its direction, or to its aim. Each consumes the motion that it returns.
+// Return what the game has to add to its direction, or to the point that it aims at. Each function consumes
+// the motion that it returns.
 int hlv_look_take_yaw(HlvMouseLook* look);
 int hlv_look_take_aim_x(HlvMouseLook* look);
 int hlv_look_take_aim_y(HlvMouseLook* look);
 
-// Whether the game is being played: in its mode for that, and one of the plugin's hooks ran a moment ago.
+// Returns whether the game is being played. This is the case if the game is in that mode, and one of the plugin's
+// hooks has run a moment ago.
 bool hlv_look_eligible(unsigned mode, unsigned blocked, unsigned vblanks, unsigned hook_vblank, bool hook_seen);

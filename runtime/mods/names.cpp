@@ -1,4 +1,4 @@
-// Makes the mods' messages readable for players: with names instead of ids, and with advice on what to do.
+// Makes messages about mods readable for players. Ids are replaced with names, and the messages get advice on what to do.
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ static void explain_wrong_disc(std::string& text) {
     }
 }
 
-// "A collides at main_exe:0x80010000-0x80010001 with B": where they do is of no use to players.
+// Rewrites "A collides at main_exe:0x80010000-0x80010001 with B". The address is of no use to players.
 static void explain_conflict(std::string& text) {
     for (const std::string reason : {" collides at ", " has an incompatible guard at "})
         for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {

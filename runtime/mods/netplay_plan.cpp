@@ -16,7 +16,8 @@ namespace fs = std::filesystem;
 
 static bool s_negotiates;
 static std::string s_session_plan_fp;
-static std::optional<ModSelections> s_own_selection; // while a session has another
+// The player's own selection, while a session uses another one.
+static std::optional<ModSelections> s_own_selection;
 
 bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work) {
     if (!s_own_selection) return false;
@@ -41,7 +42,7 @@ std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialized) return "";
     const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
-    // Others can't have the same plan if it uses the player's own files, whose content isn't known.
+    // If the plan uses the player's own files, other players can't have the same plan, because the files' content isn't known.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
     return plan.ok && is_portable ? plan.fingerprint : "";
 }
@@ -139,7 +140,7 @@ static bool select_host_plan(ModPackageManager& catalog, const PsxLobbyMatchCaps
 static bool commit_host_plan(const fs::path& disc, const PsxLobbyMatchCaps& host, std::string* error) {
     if (!select_host_plan(mods().change_catalog(), host, error)) return false;
     s_session_plan_fp = host.plan_fingerprint;
-    return mod_runtime_commit(disc, error, false); // also compares the fingerprints
+    return mod_runtime_commit(disc, error, false); // the commit also compares the fingerprints
 }
 
 static bool commit_own_plan(const fs::path& disc, std::string* error) {
@@ -180,7 +181,7 @@ bool mod_runtime_changes_game() {
     return has_plan() && (changes_bytes || !std::ranges::all_of(plan.plugins, has_role));
 }
 
-// Returns the features that don't change the game: all their effects come from plugins that have a role (has_role).
+// Returns the features that don't change the game. All effects of such a feature come from plugins that have a role (has_role).
 static std::vector<FeatureKey> view_features(const ModResolution& plan) {
     std::map<FeatureKey, bool> harmless;
     const auto note = [&](const auto& item, bool good) {
@@ -212,7 +213,7 @@ static bool commit_view_features(const fs::path& disc, std::string* error) {
         names += (names.empty() ? "" : ", ") + package + "/" + feature;
     }
     if (!commit_selection(disc, PLAN_OWN_VIEW, error)) return false;
-    // The features may have switched on others that they need.
+    // Turning on a feature may also have turned on others that it needs.
     if (mod_runtime_changes_game()) return set_error(error, "they need mods that change the game");
     log_error("netplay keeps %s for this player's own view only", names.c_str());
     return true;
@@ -240,7 +241,7 @@ void mod_runtime_clear_for_netplay() {
     if (!state.initialized) return;
     psx_mod_set_disc_request_provider(nullptr);
     forget_program();
-    clear_hook_tables(); // they point into the plan
+    clear_hook_tables(); // the tables point into the plan
     disarm_function_overrides();
     reset_live_option_overrides();
     state.plan = {};
@@ -260,7 +261,7 @@ void mod_runtime_end_netplay() {
     mod_runtime_clear_for_netplay();
     state.change_catalog().chosen = std::move(*s_own_selection);
     s_own_selection.reset();
-    forget_lost_choices(state.change_catalog()); // the player may have removed some meanwhile
+    forget_lost_choices(state.change_catalog()); // the player may have removed mods in the meantime
     s_session_plan_fp.clear();
     state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }

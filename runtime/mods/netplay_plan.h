@@ -1,5 +1,5 @@
-// Mods during netplay: every machine has to change the game in the same way. Players who join use the host's selection for the
-// session, and get their own back afterwards.
+// Mods during netplay. All machines have to change the game in the same way. Players who join a session therefore use the
+// host's selection, and get their own back afterwards.
 #pragma once
 
 #include <filesystem>
@@ -7,25 +7,26 @@
 
 namespace PSXTovelV4 {
 
-// Whether players agree on mods in the lobby. If not, a session only runs mods that don't affect other players. The title
-// decides.
+// Sets whether players agree on mods in the lobby. If they don't, a session only runs mods that don't affect the other
+// players. The title decides this.
 void mod_runtime_set_netplay_content_negotiation(bool on);
 bool mod_runtime_netplay_content_negotiation();
 
 // --- Before and after a session ---
-// Commits the host's plan from the lobby or, without a lobby, the player's own, whose fingerprint the others have to match.
-// False: `error` says why, and nothing has changed.
+// Commits the host's plan from the lobby. Without a lobby, commits the player's own plan, and the other players' plans need the
+// same fingerprint. Returns false on failure. `error` says why, and nothing has changed.
 bool mod_runtime_commit_for_netplay(const std::filesystem::path& disc, std::string* error);
-// Commits only mods, if any, that change nothing but this player's picture, sound or pad: the others needn't have them.
+// Commits only those mods that change nothing but this player's picture, sound or input. The other players
+// don't need to have them.
 bool mod_runtime_commit_netplay_view(const std::filesystem::path& disc, std::string* error);
-void mod_runtime_clear_for_netplay(); // no mods at all
-void mod_runtime_end_netplay();       // the player's own selection again
+void mod_runtime_clear_for_netplay(); // turns off all mods
+void mod_runtime_end_netplay();       // restores the player's own selection
 
 // --- The fingerprint that all players have to share: a SHA-256 as text; empty: nothing was agreed on ---
 void mod_runtime_set_session_plan_fp(const std::string& fingerprint);
 std::string mod_runtime_session_plan_fp();
 bool mod_runtime_verify_session_plan_fp(std::string* error);
-// The fingerprint of the current selection's plan; empty if others couldn't have the same.
+// Returns the fingerprint of the current selection's plan, or "" if other players can't have the same plan.
 std::string mod_runtime_plan_fingerprint_portable();
 
 } // namespace PSXTovelV4

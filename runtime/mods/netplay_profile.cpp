@@ -36,7 +36,7 @@ namespace fs = std::filesystem;
 
 // --- The options ---
 
-// Applies the manifest's defaults, then the host's choices, so that none of this player's own remain.
+// Sets the options to the manifest's defaults and then to the host's choices, so that none of this player's own choices remain.
 static bool take_host_settings(ModPackageManager& catalog, const ModPackage& package, const PsxLobbyMatchCaps& host,
                                std::string* error) {
     const PsxLobbyModPackage& offer = host.packages[0];
@@ -52,7 +52,7 @@ static bool take_host_settings(ModPackageManager& catalog, const ModPackage& pac
     return feat_csv_apply_options(catalog, package.id, feature, features, error);
 }
 
-// Writes the options into the plan's selection. `fingerprint` stays empty for a profile without any.
+// Writes the profile's options into the plan. `fingerprint` is empty if the profile has no options.
 static bool prepare_profile_settings(ModResolution& plan, std::string& fingerprint, std::string* error) {
     RuntimeMods& state = mods();
     fingerprint.clear();

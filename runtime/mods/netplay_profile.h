@@ -1,4 +1,4 @@
-// A title's own netplay profile (PSXModNetplayProfile in plugin_api.h), the program's side.
+// The program's side of a title's own netplay profile (PSXModNetplayProfile in plugin_api.h).
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -8,9 +8,9 @@
 
 namespace PSXTovelV4 {
 
-// The profile's part of mod_runtime_commit_for_netplay and mod_runtime_commit_netplay_view.
+// Does the work of mod_runtime_commit_for_netplay and mod_runtime_commit_netplay_view if the title has such a profile.
 bool mod_runtime_commit_netplay(const std::filesystem::path& disc, std::string* error);
-// The digest of the options that a host offers, with which everyone in the session would play.
+// Computes the digest of the options that a host offers. All players of the session would use these options.
 bool mod_runtime_netplay_settings_fingerprint(std::string& fingerprint, std::string* error);
 
 } // namespace PSXTovelV4

@@ -13,8 +13,9 @@ using Plugin = ModResolution::Plugin;
 
 // --- Values ---
 
-static std::map<std::string, std::string> s_live_values; // changed since the plan was committed
-// Plugins register them before the program begins.
+// Values that have changed since the plan was committed.
+static std::map<std::string, std::string> s_live_values;
+// The plugins' callbacks. They are in a function because plugins register them before main() runs.
 static std::map<std::string, ModOptionChangedFn>& changed_callbacks() {
     static std::map<std::string, ModOptionChangedFn> callbacks;
     return callbacks;
@@ -87,7 +88,7 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
     if (psx_netplay_active() && !mod_runtime_feature_host_only(package, feature)) return -1;
     if (!psx_mod_option_live_capable(package, feature)) return 0;
     const auto before = s_live_values;
-    s_live_values[live_key(package, feature, option)] = value; // callbacks read it
+    s_live_values[live_key(package, feature, option)] = value; // callbacks read the new value
     if (offer_change(plugins_of(package, feature), option, value)) return 1;
     s_live_values = before;
     return 0;

@@ -1,4 +1,4 @@
-// Options of mods in a running game. The functions are in plugin_api.h: plugins and menus use them.
+// Options of mods while the game runs. Most functions are in plugin_api.h, because plugins and menus use them.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -6,9 +6,9 @@
 #include <string>
 
 namespace PSXTovelV4 {
-// Call when vsync is turned off for a plugin: the plugin's manifest should declare that.
+// Call when vsync is turned off for a plugin. Logs a message if the plugin's manifest doesn't declare that.
 void mod_runtime_note_vsync_forced_off();
-// Sets an option for all features that have this plugin: at once and, after psx_mod_save_selection, for later runs. False: no
-// such feature is on.
+// Sets an option for all features that use this plugin. The new value takes effect at once. After psx_mod_save_selection, it
+// also applies to later runs. Returns false if there is no such feature, or if it doesn't accept the value.
 bool mod_runtime_choose_option(const std::string& plugin, const char* option, const char* value);
 } // namespace PSXTovelV4

@@ -1,5 +1,5 @@
-// The plan's changes to the game's program. They are made once the program is in memory, and only if all the bytes that they
-// expect are there.
+// Makes the plan's changes to the game's program. They are made once the program is in memory, and only if all the bytes
+// that they expect are there.
 #include "common/log.h"
 #include "common/text.h"
 #include "runtime/core/dispatch.h"
@@ -31,7 +31,7 @@ static void apply_main_write(const Write& write) {
     for (const Write::Field& field : write.fields) write_bytes(u32(write.address + field.offset), field.bytes);
 }
 
-// What each changed address holds afterwards.
+// Returns the bytes at all changed addresses, as they are after the changes.
 static std::map<u32, u8> written_bytes() {
     std::map<u32, u8> written;
     const auto note = [&](u64 address, const std::vector<u8>& bytes) {
@@ -45,8 +45,8 @@ static std::map<u32, u8> written_bytes() {
     return written;
 }
 
-// Whether guest memory has the bytes that the write expects. Where the plan has already written, `written` has the expected
-// bytes instead.
+// Returns whether guest memory has the bytes that the write expects. At addresses in `written`, memory has to have those bytes
+// instead, because the plan has already written them.
 static bool holds(const Write& write, const std::map<u32, u8>& written = {}) {
     for (size_t i = 0; i < write.expected.size(); i++) {
         const u32 address = u32(write.address + i);
@@ -63,8 +63,8 @@ static std::vector<const Write*> program_writes() {
     return writes;
 }
 
-// Returns the first write whose place holds neither the expected bytes nor those that the plan writes. Null: this is the
-// program that the plan was made for.
+// Returns the first write at whose address memory has neither the expected bytes nor those that the plan writes. If there is
+// none, this is the program that the plan was made for, and the result is null.
 static const Write* first_foreign(const std::vector<const Write*>& writes) {
     const std::map<u32, u8> written = written_bytes();
     const auto found =
@@ -72,13 +72,13 @@ static const Write* first_foreign(const std::vector<const Write*>& writes) {
     return found == writes.end() ? nullptr : *found;
 }
 
-// Makes these writes, and notes for savestates what the whole plan has changed by now.
+// Makes these writes. Then records everything that the plan has changed so far, for savestates.
 static void apply(const std::vector<const Write*>& writes) {
     for (const Write* write : writes) apply_main_write(*write);
     const std::map<u32, u8> written = written_bytes();
     changed_program_forget();
     for (const Write* write : program_writes()) {
-        if (!holds(*write, written)) continue; // the game has written there since
+        if (!holds(*write, written)) continue; // the game has written there in the meantime
         std::vector<u8> changed;
         for (size_t i = 0; i < write->expected.size(); i++) changed.push_back(guest_byte(u32(write->address + i)));
         changed_program_note(u32(write->address), write->expected, changed);
@@ -87,7 +87,7 @@ static void apply(const std::vector<const Write*>& writes) {
 
 // --- When the program is there ---
 
-// Called again after a reset, and after rewinding.
+// Called when the program is completely in memory. This happens again after a reset, and after rewinding.
 static void program_is_there(CPUState*, void*) {
     constexpr int MESSAGE_MS = 10000;
     if (!has_plan()) return;
@@ -117,19 +117,20 @@ void forget_program() { dispatch_cancel_call_at(mods().apply_address, program_is
 
 // --- Savestates ---
 
-// A state may come from a run without these mods. Only places with the game's own bytes are changed. Others hold a variable
-// that the game has used since, another program or, in states that don't record what was changed, the plan's own bytes already.
+// Makes the plan's changes after a savestate was loaded, which may come from a run without these mods. Only places with the
+// game's own bytes are changed. The other places contain a variable that the game has used since, another program, or the
+// plan's own bytes, if the savestate doesn't record what was changed.
 static void restore_writes() {
     if (!game_has_started()) return;
     std::vector<const Write*> writes = program_writes();
-    if (mods().writes_refused && first_foreign(writes)) return; // all or nothing
+    if (mods().writes_refused && first_foreign(writes)) return; // either all writes are made, or none
     std::erase_if(writes, [](const Write* write) { return !holds(*write); });
     apply(writes);
     if (!writes.empty()) log_info("reapplied mod plan %s after savestate restore", mods().plan.fingerprint.c_str());
 }
 
 void mod_runtime_on_savestate_loaded() {
-    changed_program_undo(); // what mods had changed in the run that the state comes from
+    changed_program_undo(); // undoes the mods of the run that the savestate comes from
     if (!has_plan()) return;
     restore_writes();
     for (const ModResolution::Plugin& plugin : mods().plan.plugins)

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr double LARGEST_TURN = 1.2; // radians
+constexpr double LARGEST_TURN = 1.2; // in radians
 
 // A projection is identified by its call site and by what it projects.
 struct Call {
@@ -28,7 +28,8 @@ struct Call {
 
 struct Projection {
     Call call;
-    PsxGuestMatrix view, before; // `before`: the view of the same projection one frame earlier
+    // `before` is the view of the same projection one frame earlier.
+    PsxGuestMatrix view, before;
     bool blendable;
 };
 
@@ -46,16 +47,17 @@ u64 key_of(const Call& call) {
 struct PsxProjectionHistory {
     u32 capacity;
     std::vector<Projection> current, previous;
-    std::unordered_map<u64, std::vector<u32>> index; // key -> positions, in order
-    std::vector<u8> used;                            // whether each position has a partner already
+    std::unordered_map<u64, std::vector<u32>> index; // maps a key to positions, in ascending order
+    std::vector<u8> used;                            // for each position, whether it has a partner
     PsxProjectionStats stats;
-    bool complete; // the last capture can have partners in the next
+    // Whether projections of the last capture can have partners in the next one.
+    bool complete;
     enum { IDLE, CAPTURING, REPLAYING } state;
     double t;
 };
 
 static std::vector<PsxProjectionHistory*> s_histories;
-static PsxProjectionHistory* s_active; // gets the guest's commands
+static PsxProjectionHistory* s_active; // the history that receives the guest's commands
 
 static int on_projection(CPUState* cpu, u32 command);
 
@@ -147,7 +149,7 @@ void psx_projection_capture_begin(PsxProjectionHistory* history) {
     PsxProjectionHistory& h = *history;
     std::swap(h.current, h.previous);
     h.current.clear();
-    h.index.clear(); // of a frame that isn't the current one any longer
+    h.index.clear(); // the index belongs to the previous frame
     h.stats = {};
     h.state = h.CAPTURING;
     activate(history);
@@ -166,7 +168,7 @@ static double distance(const PsxGuestMatrix& a, const PsxGuestMatrix& b) {
     return sum;
 }
 
-// Returns the same call in the last frame; of several, the one with the nearest view.
+// Returns the same projection in the previous frame, or null. If there are several, returns the one with the most similar view.
 static const Projection* take_partner(PsxProjectionHistory& h, const Projection& p) {
     const auto found = h.index.find(key_of(p.call));
     if (found == h.index.end()) return nullptr;
@@ -260,7 +262,7 @@ static int on_projection(CPUState* cpu, u32 command) {
     PsxProjectionHistory& h = *s_active;
     if (h.state == h.REPLAYING) {
         if (g_psx_render_pass_active) return replay(h, cpu, read_projection(cpu, command));
-        psx_projection_replay_end(&h); // the pass ended without calling this
+        psx_projection_replay_end(&h); // the pass has ended without calling psx_projection_replay_end
         return 0;
     }
     if (h.state != h.CAPTURING || g_psx_render_pass_active) return 0;

@@ -14,7 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 
-static bool s_blends; // because there can be no passes
+static bool s_blends; // frames are blended because there can be no passes
 
 // --- Start-up ---
 
@@ -61,7 +61,7 @@ u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) 
 }
 
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
-    // A pass may end by a jump out of another plugin's callback.
+    // If another plugin's callback ends the pass with a jump, the scope still has to be restored.
     const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
     const i32 good = render_transaction(cpu, request, draw, user);
     PSXTovelV4::mods().scope = scope;
@@ -69,7 +69,7 @@ i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderP
 }
 
 u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user) {
-    // Where no pictures can be drawn in between, blended ones are better than none.
+    // If no pictures can be drawn in between, blending the frames is better than nothing.
     const int status = psx_mod_render_pass_status();
     const bool blends = status == PASS_REFUSED || status == PASS_DISABLED;
     if (blends != s_blends) psx_mod_set_frame_interpolation_blend(blends ? BLEND_ADAPTIVE : BLEND_HOLD);
@@ -108,7 +108,7 @@ void psx_mod_stereo_reset_budget() { render_stereo_reset_budget(); }
 // --- Within a pass ---
 
 template <typename T, size_t N> static bool all_within(const T (&values)[N], T most) {
-    return std::all_of(values, values + N, [=](T value) { return value >= -most && value <= most; }); // NaN isn't
+    return std::all_of(values, values + N, [=](T value) { return value >= -most && value <= most; }); // false for NaN
 }
 
 static bool is_pose(const GteRenderPose& p) {
@@ -132,7 +132,7 @@ int psx_mod_render_view_offset(i32 x, i32 y, i32 z) {
 }
 
 int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end) {
-    constexpr u64 LONGEST = 1000000; // cycles
+    constexpr u64 LONGEST = 1000000; // in cycles
     if (!g_psx_render_pass_active || !cpu) return 0;
     const bool good = dirty_ram_run_span(cpu, start, end, LONGEST);
     render_pass_count_span(good);

@@ -21,7 +21,9 @@ struct PSXResidentSink {
     PSXResidentPack& pack;
     u64 largest;
     std::string error;
-    PSXResidentPack derived; // joins the pack last: until then a plugin has pointers to the files there
+    // Data from `derive`. It is only added to the pack at the end, because the plugin has pointers to the
+    // files in the pack until then.
+    PSXResidentPack derived;
 };
 
 static struct {
@@ -111,7 +113,8 @@ static bool is_valid(const PSXResidentSpec* spec) {
            std::all_of(spec->files, spec->files + spec->file_count, [](const auto& file) { return file.path; });
 }
 
-// Computes the digest if the commit hasn't: commits only read the whole disc for mods whose manifests require it.
+// Returns the disc's digest, and computes it if the commit hasn't done so. Commits only read the whole disc for mods
+// whose manifests require that.
 static std::string disc_digest() {
     static std::filesystem::path s_disc;
     static std::string s_digest;
@@ -129,7 +132,8 @@ static void make_key(const PSXResidentSpec& spec, u8 key[32]) {
     psx_sha256_compute(text.data(), text.size(), key);
 }
 
-// Checked in addition to the digest, because another of the title's discs may be in the drive.
+// Returns whether the files are still at the same place on the disc. The digest isn't enough, because another of the title's
+// discs may be in the drive.
 static bool is_where_it_was(const PSXResidentSpec& spec, const PSXResidentPack& pack) {
     for (u32 i = 0; i < spec.file_count; i++) {
         u32 sector, size;

@@ -1,4 +1,5 @@
-// PSXRES01, all little-endian: a header of 64 bytes, the records, the digest of both, and the payload.
+// The format PSXRES01. All numbers are little-endian. A file consists of a header of 64 bytes, the records, the digest
+// of both, and the payload.
 #include "common/bytes.h"
 #include "common/sha256.h"
 #include "common/text.h"
@@ -127,7 +128,8 @@ fs::path resident_cache_file(const u8 key[32]) {
     return (chosen.empty() ? cache / "seamless" : chosen) / (hex_text({key, DIGEST}) + ".pack");
 }
 
-// Also looks into the file, because the folder may be any of the player's, with other packs in it.
+// Returns whether the file is a resident pack. This also checks the file's first bytes, because the player may have chosen a
+// folder that contains other kinds of packs.
 static bool is_resident_pack(const fs::path& path) {
     const std::string name = path.stem().string();
     char begin[8] = {};

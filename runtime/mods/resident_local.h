@@ -1,4 +1,4 @@
-// A pack as a file in the player's folder.
+// Stores resident packs as files in the player's folder.
 #pragma once
 
 #include "runtime/mods/resident.h"
@@ -7,7 +7,8 @@
 
 inline constexpr u64 LARGEST_PACK = u64(1) << 30;
 
-std::filesystem::path resident_cache_file(const u8 key[32]); // empty: there is no folder for it
+// Returns an empty path if there is no folder for packs.
+std::filesystem::path resident_cache_file(const u8 key[32]);
 bool load_resident_pack(const std::filesystem::path& file, const u8 key[32], u32 files, PSXResidentPack& pack);
 bool save_resident_pack(const std::filesystem::path& file, const u8 key[32], const PSXResidentPack& pack, std::string* error);
 void prune_resident_packs(const std::filesystem::path& current, u32 keep);

@@ -1,4 +1,5 @@
-// What plugins may call: guest memory and functions, commands, counters, their resources, the picture.
+// Services that plugins may call. They are for guest memory and functions, commands, counters, the plugins'
+// resources, and the picture.
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"

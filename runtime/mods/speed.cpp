@@ -4,7 +4,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/include/plugin_api.h"
 
-static int s_disc_divisor = -1, s_disc_instant; // -1: no mod has set it
+static int s_disc_divisor = -1, s_disc_instant; // -1 if no mod has set it
 
 void psx_mod_apply_disc_speed() {
     if (s_disc_divisor < 0) return;

@@ -15,7 +15,7 @@
 namespace {
 
 struct Bank {
-    u16* pixels; // null: not defined
+    u16* pixels; // null if the bank isn't defined
     u32 width, height;
 };
 enum : u32 { BANKS = 65536, MOST_BYTES = 256 << 20 };
@@ -73,14 +73,14 @@ bool mod_texture_bank_batchable(u32 bank, int mask_check, u32 blend) {
 namespace {
 
 struct Arena {
-    u32 start, size; // physical
+    u32 start, size; // `start` is a physical address
 };
 Arena s_arenas[16];
 u32 s_arena_count;
 
 enum : u32 { PACKET_BYTES = 36, PRECISION_BYTES = 40, PRECISION_TAG = 0x48545031 };
 
-// Whether `bytes` bytes from `address` on are in one arena.
+// Returns whether the `bytes` bytes at `address` are all in the same arena.
 bool is_in_arena(u32 address, u32 bytes) {
     for (u32 i = 0; i < s_arena_count; i++) {
         const u32 offset = physical_address(address) - s_arenas[i].start;

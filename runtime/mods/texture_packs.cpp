@@ -1,4 +1,4 @@
-// Texture packs that the player chose for a mod: whether they are fit, and how plugins switch them on.
+// Checks the texture packs that the player has chosen for a mod, and lets plugins switch them on.
 #include "common/log.h"
 #include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
@@ -8,8 +8,8 @@
 
 namespace PSXTovelV4 {
 
-// Checking a pack takes a while, so the launcher's pages get the last result. A large pack's pictures are checked in the
-// background, and the result is updated afterwards.
+// Returns whether a texture pack can be used. Checking a pack takes a while, so the launcher's pages get the last result unless
+// `again` is true. The pictures of a large pack are checked in the background, and the result is updated afterwards.
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again) {
     static std::map<std::pair<std::string, std::string>, TexturePackStatus> s_found;
     const auto [place, is_new] = s_found.try_emplace({folder, game_id});
@@ -43,7 +43,7 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
 
 static constexpr int MESSAGE_MS = 10000;
 
-// The player may have chosen a folder above the pack.
+// Returns the folder of the pack itself. The player may have chosen a folder above it.
 static std::string pack_in(const std::string& chosen, const char* resource) {
     using namespace PSXTovelV4;
     const ModResolution::Plugin* plugin = mods().scope.plugin;

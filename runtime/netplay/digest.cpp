@@ -10,7 +10,7 @@
 
 namespace {
 
-// Where parts end within a section; the last one takes the rest.
+// Byte offsets at which the parts of a section end. The last part isn't listed: it takes the rest of the section.
 struct PartEnds {
     u32 tag;
     std::vector<u32> ends;

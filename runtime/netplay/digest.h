@@ -1,4 +1,5 @@
-// Digests by which the machines of a session check that they are still in the same state, and if not, find what differs.
+// Checksums of the machine's state. The machines of a session compare them to check that they are still in the same state, and
+// to find out what differs if they aren't.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -6,10 +7,11 @@
 #include <vector>
 
 struct NetplayDigestPart {
-    const char* section; // of the state
-    u32 part;            // number within the section: the serial port's and the sound chip's sections have several parts
+    const char* section; // name of the state's section
+    // Number of the part within its section. Only the sections of the serial port and the sound chip have several parts.
+    u32 part;
     u32 crc;
 };
-// Call both only where a state may be saved. The program counter isn't included.
+// Both functions may only be called where a state may be saved. They leave out the program counter.
 std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu);
 u32 netplay_digest(const CPUState* cpu);

@@ -1,12 +1,12 @@
-// What a session layer implements: its part of each frame, and answers to the rest of the program. It sets the members that it
-// supports before start-up shows the launcher; the others answer as if there were no session. Functions that only layers call
-// are in for_layers/.
+// The interface that a session layer implements: its part of each frame, and its answers to the rest of the program. A layer
+// sets the members that it supports before start-up shows the launcher. All other members keep their defaults, which answer as
+// if there were no session. Functions that only layers call are in for_layers/.
 //
-// A frame of a session goes like this. The guest's vertical blank only notes that a frame is owed. At the next block end
-// outside any handler the host's frame runs: finish_frame ends the tick, the local pad is staged, and the host waits
-// until poll_admit admits the next one, having put everyone's pads into the console's ports (psx_pad_apply_to_sio).
-// Then comes poll_snap, at the same place: there the layer may save the machine, or load an older state, put the pads of
-// that tick into the ports and continue it (psx_scheduler_resume_at).
+// Each frame of a session goes through the following steps. The guest's vertical blank only notes that a frame is due. The
+// host's frame runs at the next block end outside of any handler: finish_frame ends the tick, the local pad is staged, and the
+// host waits until poll_admit admits the next tick. Before poll_admit does that, it puts the pads of all players into the
+// console's ports (psx_pad_apply_to_sio). Then poll_snap is called at the same place. There the layer may save the machine, or
+// load an older state, put the pads of that state's tick into the ports, and continue from it (psx_scheduler_resume_at).
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -27,14 +27,15 @@ inline void netplay_answer(char* to, size_t size, const char* text) {
 struct NetplayLayer {
     // --- The launcher's online pages (launcher/netplay_layer.h); null: it has none ---
     const TovelLauncherCNetplayCallbacks* pages = nullptr;
-    const PsxLobbyMatchCaps* match_caps = nullptr; // of the lobby's host; null: there is no lobby
-    // Takes what was agreed on in the lobby, beyond session number and slot.
+    const PsxLobbyMatchCaps* match_caps = nullptr; // settings of the lobby's host, or null without a lobby
+    // Copies the settings that were agreed on in the lobby. The session number and the slot are already set.
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 
     // --- Start and end ---
-    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; }; // 0, or a positive error
+    // Returns 0, a positive error code, or -1 if there is no layer.
+    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; };
     void (*shutdown)() = [] {};
-    int (*is_running)() = [] { return 0; }; // connected, not just started
+    int (*is_running)() = [] { return 0; }; // true once connected, not just after start()
 
     // --- A frame ---
     void (*finish_frame)() = [] {};
@@ -45,17 +46,20 @@ struct NetplayLayer {
     void (*wait_recv)(int ms) = [](int) {};
     void (*poll_snap)(CPUState*, u32 pc) = [](CPUState*, u32) {};
     u32 (*sim_tick)() = [] { return 0u; };
-    int (*catchup_budget)() = [] { return 0; }; // frames that needn't wait for their time
+    // Number of frames that may run without waiting for their time, to catch up with the other players.
+    int (*catchup_budget)() = [] { return 0; };
     void (*catchup_consume_frame)() = [] {};
 
     // --- Running frames again ---
     int (*is_resimulating)() = [] { return 0; };
-    int (*confirmed_remaining)() = [] { return 0; }; // frames until it has caught up
+    // Number of frames that still have to run again.
+    int (*confirmed_remaining)() = [] { return 0; };
     int (*tip_holding)() = [] { return 0; };
     int (*fmv_media_active)() = [] { return 0; };
 
     // --- States that everyone saves and loads together, in poll_snap ---
-    int (*request_save)() = [] { return 0; }; // from the host's player; 0: not possible
+    // Called when the local player wants to save. Returns 0 if the session doesn't support that.
+    int (*request_save)() = [] { return 0; };
     int (*request_load)() = [] { return 0; };
     int (*in_load_barrier)() = [] { return 0; };
     int (*consume_load_apply_failed)() = [] { return 0; };
@@ -64,18 +68,19 @@ struct NetplayLayer {
     int (*is_host)() = [] { return 0; };
     int (*is_spectator)() = [] { return 0; };
     int (*local_port)() = [] { return -1; };
-    int (*input_player)() = [] { return 0; }; // whose devices are sent
+    int (*input_player)() = [] { return 0; }; // number of the player whose devices are sent
 
     // --- What goes wrong ---
     int (*peer_disconnected)() = [] { return 0; };
     void (*touch_peer_liveness)() = [] {};
-    int (*boot_mismatch_ms)() = [] { return 0; }; // since machines were found to have started differently
+    // Milliseconds since the machines were found to have started differently.
+    int (*boot_mismatch_ms)() = [] { return 0; };
     int (*input_desync)(u32* tick, u32* local, u32* remote) = [](u32*, u32*, u32*) { return 0; };
 
     // --- Diagnostics ---
     int (*rollback_mode)() = [] { return 0; };
     int (*resolved_through)() = [] { return 0; };
-    int (*cd_bisect_active)() = [] { return 0; }; // the drive's commands are logged
+    int (*cd_bisect_active)() = [] { return 0; }; // true while the drive's commands are logged
     void (*link_diag)(char*, size_t) = [](char* text, size_t size) { netplay_answer(text, size, "off"); };
     void (*admit_wait_info)(char*, size_t, u32*, i32*) = [](char* stall, size_t size, u32* sim, i32* lead) {
         netplay_answer(stall, size, "off");

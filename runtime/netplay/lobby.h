@@ -5,7 +5,7 @@
 
 struct PsxLobbyModPackage {
     char id[96], version[32];
-    char features[1024]; // runtime/mods/netplay_plan.cpp
+    char features[1024]; // format: see runtime/mods/netplay_plan.cpp
 };
 struct PsxLobbyMatchCaps {
     i32 valid;
@@ -15,7 +15,8 @@ struct PsxLobbyMatchCaps {
     const PsxLobbyModPackage* packages;
 };
 
-extern "C" inline const PsxLobbyMatchCaps* psx_lobby_match_caps() { // never null
+// Returns the settings of the lobby's host. Never returns null.
+extern "C" inline const PsxLobbyMatchCaps* psx_lobby_match_caps() {
     static constexpr PsxLobbyMatchCaps NONE = {};
     return g_netplay_layer.match_caps ? g_netplay_layer.match_caps : &NONE;
 }

@@ -72,7 +72,8 @@ void psx_netplay_normalize_pad(PsxNetPad* pad) {
     constexpr int DEAD_ZONE = 23;
     pad->valid = 1;
     if (pad->type > PAD_NEGCON) pad->type = PAD_DIGITAL;
-    const int sticks = pad->type == PAD_NEGCON ? 1 : 4; // a NeGcon's others are buttons
+    // Only the first axis of a NeGcon is a stick. The others are analog buttons.
+    const int sticks = pad->type == PAD_NEGCON ? 1 : 4;
     for (int i = 0; i < sticks; i++)
         if (pad->type == PAD_DIGITAL || abs(pad->axis[i] - 0x80) <= DEAD_ZONE) pad->axis[i] = 0x80;
 }

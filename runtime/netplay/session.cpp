@@ -1,4 +1,4 @@
-// A session's beginning and end, and its place in the guest's time.
+// Starts and ends sessions, and runs the host's frame of a session at the right place in the guest's time.
 #include "runtime/netplay/session.h"
 #include "common/log.h"
 #include "config/keybinds.h"
@@ -14,8 +14,8 @@
 static bool s_from_lobby;
 static const char* s_end_text = "";
 
-// The host's frame must run at the same block end on every machine: the first one that allows it. So while a frame is pending,
-// this asks to be called again at the next block end, and doesn't rely on other code to do so.
+// Runs the host's frame at the first block end that allows it, so that it runs at the same block end on every machine. While a
+// frame is pending, this function asks to be called again at the next block end, and doesn't rely on other code to do so.
 static void poll(CPUState* cpu, u32 pc) {
     if (!g_netplay_active) return;
     if (gpu_vblank_flush_present()) psx_poll_soon();

@@ -1,4 +1,4 @@
-// What the rest of the program asks of a running session, and tells it.
+// The functions through which the rest of the program communicates with a running session.
 #pragma once
 
 #include "runtime/netplay/layer.h"
@@ -6,7 +6,7 @@
 
 extern "C" {
 // --- State ---
-inline int psx_netplay_is_running() { return g_netplay_layer.is_running(); } // connected, not just started
+inline int psx_netplay_is_running() { return g_netplay_layer.is_running(); } // nonzero once connected, not just after the start
 
 // --- Who plays where ---
 inline int psx_netplay_is_host() { return g_netplay_layer.is_host(); }
@@ -37,7 +37,8 @@ inline int psx_netplay_consume_load_apply_failed() { return g_netplay_layer.cons
 inline void psx_netplay_poll_snap(CPUState* cpu, u32 pc) { g_netplay_layer.poll_snap(cpu, pc); }
 
 // --- Whether all machines still agree ---
-// Whether inputs differ, since which tick, and the digests of both.
+// Returns nonzero if the machines have used different inputs. Stores the first tick with a difference, and the digests of the
+// local and the remote input.
 inline int psx_netplay_input_desync(u32* tick, u32* local, u32* remote) {
     return g_netplay_layer.input_desync(tick, local, remote);
 }

@@ -13,7 +13,7 @@ namespace {
 struct Switch {
     const char* variable;
     const char* announcement = nullptr;
-    int on = -1; // not asked yet
+    int on = -1; // -1 until the variable has been read
 };
 } // namespace
 

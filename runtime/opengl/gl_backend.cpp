@@ -1,5 +1,5 @@
-// The renderer's two tables: one draws; the other, used while the render thread runs, records commands for it. If this thread
-// has the context, the second table's operations call the first's.
+// The renderer's two tables of operations. The first table draws. The second one is used while the render thread runs, and
+// records commands for that thread. If the calling thread has the context, the second table calls the operations of the first.
 #include "runtime/opengl/gl_backend.h"
 
 #include "runtime/gpu/gpu.h"
@@ -61,7 +61,8 @@ static void record_rules() {
 
 bool gl_records() {
     if (!g_gl.rth_on || rt_on_render_thread() || rt_held()) return false;
-    if (gpu_display_is_depth24()) { // a movie's pictures come from memory: this thread does it all itself
+    // Movies are shown from memory, so this thread does all of the work itself.
+    if (gpu_display_is_depth24()) {
         gl_enter("depth24");
         return false;
     }
@@ -69,7 +70,7 @@ bool gl_records() {
     return true;
 }
 
-// An operation that returns nothing: recorded with its arguments.
+// An operation that returns nothing. It is recorded together with its arguments.
 template <RthOp OP, auto OPERATION> struct Recorded;
 template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorded<OP, OPERATION> {
     using Arguments = std::tuple<std::decay_t<Args>...>;
@@ -83,7 +84,7 @@ template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorde
     static void replay(const void* payload) { std::apply(OPERATION, *static_cast<const Arguments*>(payload)); }
 };
 
-// An operation that needs what was drawn, and therefore the context.
+// An operation that reads what was drawn. The calling thread has to take the context for it.
 template <const char* REASON, auto OPERATION> struct Held;
 template <const char* REASON, typename Answer, typename... Args, Answer (*OPERATION)(Args...)> struct Held<REASON, OPERATION> {
     static Answer call(Args... args) {
@@ -108,12 +109,14 @@ template <const char* REASON, typename Answer, typename... Args, Answer (*OPERAT
 static void set_target(int key) { glb_wide_set_target(key); }
 static void* record_wide_target(int key) {
     Recorded<RTH_WIDE_TARGET, set_target>::call(key);
-    return &g_guest_targets.wide; // not null: the target is created when the render thread gets there
+    // The render thread creates the target later, but the result must not be null.
+    return &g_guest_targets.wide;
 }
 
 namespace {
 
-struct Transfer { // followed by its pixels
+// A recorded transfer. Its pixels follow in the record.
+struct Transfer {
     int x, y, w, h;
 };
 

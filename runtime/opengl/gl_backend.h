@@ -1,4 +1,4 @@
-// The operations of GL_BACKEND (runtime/render/backend.h). The render thread executes its records through them, too.
+// The operations of GL_BACKEND (runtime/render/backend.h). The render thread also uses them to execute its records.
 #pragma once
 
 #include "common/types.h"

@@ -1,5 +1,5 @@
-// The pending batches, and what ends them. To keep the order, only one of the two has triangles at a time, and pending copies
-// come before them.
+// Keeps the pending batches, and draws them when something ends them. To keep the guest's order, only one of the two batches
+// has triangles at any time, and pending copies are made before a batch is drawn.
 #include "runtime/opengl/gl_draw.h"
 
 #include <cmath>
@@ -55,7 +55,7 @@ u64 gl_renderer_batch_diag(GlBatchCounts* out) {
 // --- Flushing ---
 
 template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool textured) {
-    make_copies(); // which came before
+    make_copies(); // the copies were requested before the batch
     wide_stencil_ready();
     const int count = pending.count;
     Batch batch = {pending.key, textured, pending.filters, g_draw.rules.mask.check, g_draw.rules.area, 0, count};

@@ -1,4 +1,4 @@
-// Start and end of the renderer: context, scale, surfaces.
+// Starts and ends the renderer: its context, scale and surfaces.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_backend.h"
@@ -21,7 +21,8 @@ enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2 };
 
 // --- Settings that come before the context ---
 
-// Called whenever the guest resets the chip; the picture stays. The renderer has its own VRAM, so the chip's isn't needed.
+// Called whenever the guest resets the graphics chip. The picture stays. The argument is the chip's VRAM, which isn't needed
+// because the renderer has its own.
 void glb_init(u16*) {
     static u16 s_vram[VRAM_W * VRAM_H];
     flush_batches(SITE_DRAW_AREA);
@@ -33,7 +34,7 @@ void glb_init(u16*) {
 
 void glb_set_scale(int scale) {
     g_gl.req_scale = std::clamp(scale, 1, GL_MOST_SCALE);
-    sw_renderer_set_scale(1); // no enlarged copy of VRAM in memory
+    sw_renderer_set_scale(1); // memory doesn't need an enlarged copy of VRAM
 }
 int glb_scale() { return g_gl.out_scale; }
 
@@ -73,7 +74,7 @@ static void read_limits() {
     g_gl.vram_budget = mib << 20;
 }
 
-// Returns why a surface with that many columns isn't possible at a scale; 0: it is.
+// Returns why a surface with that many columns isn't possible at a scale, or 0 if it is possible.
 static int surface_problem(int columns, int scale) {
     const u64 bytes = u64(columns) * VRAM_H * 8 * u64(scale) * u64(scale);
     const bool large = g_gl.max_dim && std::max(columns, VRAM_H) * scale > g_gl.max_dim;
@@ -95,7 +96,7 @@ static void choose_scale() {
     g.scale_clamp_reason = reasons;
     g.hiw = false;
 
-    // If all of VRAM doesn't fit, its displayed part may.
+    // The displayed part of VRAM may fit even if all of VRAM doesn't.
     constexpr int TYPICAL_COLUMNS = 320;
     const char* wish = env_text("PSX_GL_HIRES_WINDOW");
     const bool forced = !std::strcmp(wish, "1"), forbidden = !std::strcmp(wish, "0");

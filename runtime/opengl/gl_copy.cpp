@@ -1,4 +1,5 @@
-// Fills and copies within VRAM, conversion back to the console's words, and updates of stencils from the colors' mask bits.
+// Fills and copies areas of VRAM, converts surfaces back to the console's words, and updates stencils from the mask bits of the
+// colors.
 #include "common/log.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
@@ -169,7 +170,8 @@ void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mas
 
 // --- Mask bits into stencils ---
 
-// Piece by piece, so that a small scratch texture is enough.
+// Copies the mask bits of an area from the colors to the stencil. This is done piece by piece, so that a small scratch texture
+// is enough.
 void rebuild_stencil(const Place& place, const VramRect& rect) {
     const VramRect all = VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip);
     if (!all.valid()) return;

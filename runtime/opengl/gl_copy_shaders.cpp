@@ -1,4 +1,4 @@
-// Copies between surfaces, exactly texel by texel.
+// Shaders that copy between surfaces, texel by texel.
 #include "runtime/opengl/gl_local.h"
 #include "runtime/opengl/gl_shaders.h"
 

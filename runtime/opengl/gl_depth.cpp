@@ -1,7 +1,8 @@
-// Precise geometry: a depth buffer for solid triangles, colors in perspective, and seams between triangles closed.
+// The renderer's part of precise geometry: a depth buffer for solid triangles, colors in perspective, and closed seams between
+// triangles.
 //
-// The guest sorts its triangles only coarsely. If the depths of all corners are known, the nearer triangle wins instead. Depth
-// is only cleared once it is needed again, and only over the drawing area.
+// The guest sorts its triangles only roughly. If the depths of all corners are known, the depth buffer decides which triangle
+// is in front. The buffer is only cleared once it is needed again, and only within the drawing area.
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 
@@ -27,12 +28,14 @@ struct DepthCounts {
 static DepthSettings s_set;
 static DepthCounts s_counts;
 
-// How much nearer a triangle counts when it is compared; triangles that touch would flicker otherwise.
+// Returns how much nearer a triangle counts when depths are compared. Without this tolerance, triangles that touch would
+// flicker.
 static float tolerance() {
     static const float s_value = float(std::clamp(env_real("PSX_PGXP_DEPTH_TOL", 0.02), 0.0, 0.5));
     return s_value;
 }
-static float nearest() { // what is closer than this isn't compared
+// Returns the least depth at which triangles are compared.
+static float nearest() {
     static const float s_value = float(env_real("PSX_PGXP_DEPTH_NEAR", 1024));
     return s_value;
 }
@@ -70,7 +73,8 @@ static void before_triangle(float mean) {
     g_depth_used = true;
 }
 
-// Draws the depths of the whole batch first. Its colors are then compared with the nearest depths, including the batch's own.
+// Draws the depths of the whole batch. The colors that are drawn next are compared with the nearest depths, including those of
+// the batch itself.
 void begin_depth(DepthMode mode, GLint zbias, int first, int count) {
     if (mode == DEPTH_NONE) return;
     p_glEnable(GL_DEPTH_TEST);
@@ -111,13 +115,14 @@ static float seam_width() {
     return s_set.seam == 1 ? s_fine / float(g_gl.out_scale) : 0.5f;
 }
 
-// Moves the corners outward; shares[i] says how much of each old corner is in new corner i.
+// Moves the corners of a triangle outward by `width`. Stores in shares[i] how much of each old corner is in the new corner i.
+// Returns false if the triangle is too small for that.
 template <typename Vertex> static bool grow(Vertex v[3], float width, float shares[3][3]) {
     const Vector p[] = {{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}};
     const auto area = [](Vector a, Vector b, Vector c) { return (c.y - a.y) * (b.x - a.x) - (c.x - a.x) * (b.y - a.y); };
     const float whole = area(p[0], p[1], p[2]);
     if (width <= 0 || std::abs(whole) < 1e-4f) return false;
-    Vector normals[3]; // of the edge from corner i to the next
+    Vector normals[3]; // normals[i] belongs to the edge from corner i to the next
     for (int i = 0; i < 3; i++) {
         const Vector a = p[i], b = p[(i + 1) % 3];
         const float length = std::hypot(b.x - a.x, b.y - a.y), outward = whole > 0 ? -1.0f : 1.0f;

@@ -1,4 +1,4 @@
-// What the renderer did to VRAM, and how it is set up.
+// Records what the renderer does to VRAM, and reports how the renderer is set up.
 #include "common/ring.h"
 #include "runtime/core/events.h"
 #include "runtime/opengl/gl_draw.h"
@@ -40,7 +40,7 @@ void gl_renderer_scene_prim_counts(u64* all, u64* textured) {
 
 // --- Scales ---
 
-// The highest that this card could show.
+// Returns the highest scale that this card supports.
 static int highest_scale() {
     const auto fits = [](int s) {
         return (!g_gl.max_dim || VRAM_W * s <= g_gl.max_dim) &&

@@ -22,7 +22,7 @@ struct BlitProgram {
 } // namespace
 
 static DrawProgram s_flat_prog, s_textured_prog, s_bilinear_prog, s_filtered_prog, s_replaced_prog;
-static BlitProgram s_blit_progs[2]; // the second one for copies that repeat
+static BlitProgram s_blit_progs[2]; // the second program is for copies that repeat
 static GLuint s_flat_vao, s_flat_vbo, s_textured_vao, s_textured_vbo, s_blit_vao, s_blit_vbo;
 
 // --- Programs ---
@@ -123,8 +123,8 @@ void gl_apply_settings() {
 
 // --- Placement ---
 
-// Surfaces sample a pixel at its center, the console at its corner. With this shift, the first of the surface's pixels within
-// each console pixel shows what the console finds at that corner, at any scale.
+// OpenGL samples a pixel at its center, the console at its upper left corner. This shift makes the first surface pixel within
+// each console pixel show what the console finds at that corner, at any scale.
 static void set_corner_shift(GLint uniform, int scale) {
     const float middle = 0.5f / float(scale);
     p_glUniform2f(uniform, middle - CORNER_X, middle - CORNER_Y);
@@ -172,7 +172,8 @@ void upload_vertices(bool textured, const void* vertices, size_t bytes) {
 // --- Blending and mask bits ---
 
 void apply_psx_blend(int mode) {
-    // Halves and quarters of 8-bit colors whose lower three bits are empty.
+    // With accurate blending, only the upper five bits of each 8-bit color are used, which needs other factors for a half and a
+    // quarter.
     const float half = g_draw.accurate_blend ? 128.0f / 255 : 0.5f;
     const float share = mode == 0 ? half : mode == 3 ? half / 2 : 1;
     p_glEnable(GL_BLEND);
@@ -181,7 +182,7 @@ void apply_psx_blend(int mode) {
     p_glBlendFuncSeparate(GL_CONSTANT_ALPHA, mode == 0 ? GL_CONSTANT_ALPHA : GL_ONE, GL_ONE, GL_ZERO);
 }
 
-// Each triangle has its own mode: the shader's second output is the factor for what lies beneath.
+// Each triangle has its own blending mode, so the shader's second output says how much of the background stays.
 static void apply_mixed_blend() {
     p_glEnable(GL_BLEND);
     p_glBlendEquation(GL_FUNC_ADD);
@@ -212,7 +213,7 @@ void mask_stencil(bool check, bool set) {
 
 static void draw_triangles(const Batch& batch) { p_glDrawArrays(GL_TRIANGLES, batch.first, batch.count); }
 
-// Only texels with the mask bit are blended, and the pixels they draw get it as well.
+// Draws a textured batch. Only texels with the mask bit are blended, and the pixels that they draw get the mask bit as well.
 static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
     const BatchKey& key = batch.key;
     const bool check = batch.mask_check, set = key.mask_set;

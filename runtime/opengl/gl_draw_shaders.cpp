@@ -1,4 +1,4 @@
-// Triangles in plain or changing colors.
+// Shaders for untextured triangles.
 #include "runtime/opengl/gl_shaders.h"
 
 #include "opengl_shaders/colors.h"

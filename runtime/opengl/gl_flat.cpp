@@ -48,7 +48,8 @@ void add_flat_triangle(const GpuShape& shape, const CardCorner corners[3]) {
     add(shape, v, 3, depth);
 }
 
-static void add_columns(const GpuShape& shape, int x, int w) { // of a rectangle
+// Adds some columns of a rectangle.
+static void add_columns(const GpuShape& shape, int x, int w) {
     const float x0 = float(x), x1 = float(x + w), y0 = float(shape.corner[0].y), y1 = float(shape.corner[1].y);
     const FlatVertex a = vertex_at(shape, x0, y0), b = vertex_at(shape, x1, y0), c = vertex_at(shape, x0, y1);
     const FlatVertex v[] = {a, b, c, b, c, vertex_at(shape, x1, y1)};
@@ -58,7 +59,7 @@ static void add_columns(const GpuShape& shape, int x, int w) { // of a rectangle
 void add_flat_rectangle(const GpuShape& shape) {
     const int x = shape.corner[0].x, w = shape.corner[1].x - x;
     if (!wide_covered_by(x, w)) return add_columns(shape, x, w);
-    // What fills the console's picture fills the margins of the wide one too.
+    // What fills the console's picture also fills the margins of the wide picture.
     GlWide& wide = g_targets->wide;
     flush_batches(SITE_BACKDROP);
     wide.reach = GlWide::NOT_HERE;

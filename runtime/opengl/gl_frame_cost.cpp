@@ -1,4 +1,5 @@
-// What a frame costs the render thread: its own time, without waiting and buffer swaps, and the card's.
+// Measures what a frame costs: the time of the render thread, without waiting and buffer swaps, and the time of the graphics
+// card.
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
@@ -9,7 +10,7 @@
 
 namespace {
 
-// The card's times arrive some frames later. Each pause splits a frame into one more part.
+// A frame is timed in up to this many parts. Each pause begins another part. The card's times arrive some frames later.
 constexpr int PARTS = 4;
 struct TimedFrame {
     GLuint queries[PARTS];
@@ -19,7 +20,8 @@ struct TimedFrame {
 
 struct Clocks {
     u64 now, idle, swaps;
-    u64 between(const Clocks& later) const { // without waiting and swaps
+    // Returns the time that passed until `later`, without waiting and buffer swaps.
+    u64 between(const Clocks& later) const {
         const u64 beside = (later.idle - idle) + (later.swaps - swaps), passed = later.now - now;
         return passed > beside ? passed - beside : 0;
     }
@@ -27,7 +29,7 @@ struct Clocks {
 struct OpenFrame {
     bool open, spoiled, timed, paused;
     Clocks since;
-    u64 cpu_ns; // of the frame's earlier parts
+    u64 cpu_ns; // time of the frame's earlier parts
 };
 
 struct Totals {

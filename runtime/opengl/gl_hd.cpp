@@ -1,4 +1,4 @@
-// Replaced textures on the card, kept while there is room, and texture banks.
+// Manages replaced textures on the card, which are kept while there is room, and texture banks.
 #include "runtime/opengl/gl_hd.h"
 
 #include "platform/environment.h"
@@ -52,7 +52,7 @@ static bool evict() {
     for (auto at = s_cache.begin(); at != s_cache.end(); ++at)
         if (at->second.last_use < oldest->second.last_use) oldest = at;
     if (oldest == s_cache.end()) return false;
-    flush_drawing(SITE_HD_EVICT); // which may still show it
+    flush_drawing(SITE_HD_EVICT); // pending triangles may still show the texture
     p_glDeleteTextures(1, &oldest->second.texture);
     s_cache_bytes -= oldest->second.bytes();
     s_cache.erase(oldest);
@@ -99,7 +99,8 @@ static GLuint texture_of(GpuHdTextureImage& image) {
 GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]) {
     if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match) return 0;
     const GpuTexture& replaced = shape.texture;
-    const TextureLimits l = sw_uv_limits(shape); // packs don't include neighboring texels, which a stretched texture shows
+    // The limits leave out neighboring texels that a stretched texture shows, because packs don't include them.
+    const TextureLimits l = sw_uv_limits(shape);
     const u8 texels[] = {u8(l.u_min), u8(l.v_min), u8(l.u_max), u8(l.v_max)};
     GpuHdTextureImage image = {};
     if (!s_source->match(replaced.page, replaced.clut_x, replaced.clut_y, texels, g_draw.rules.texture_window,
@@ -153,7 +154,7 @@ static constexpr u32 BANKS = 65536;
 static GLuint s_banks[BANKS];
 
 int gl_renderer_texture_banks_supported() {
-    // Triangles whose bank is missing aren't drawn at all. In a match, either all players have banks or none has.
+    // Triangles whose bank is missing aren't drawn at all. So in a match, either all players must have banks, or none of them.
     const bool everyone_has = !g_gl.cpu_auth_dual || psx_mod_netplay_requires_texture_banks();
     return g_gl.raster_ok && !g_gl.hd_native_authority && everyone_has && s_source && s_source->bank;
 }
@@ -193,7 +194,8 @@ bool bank_draws_alone(int semi) {
     return g_bank.texture && semi >= 0 && !s_source->bank_batchable(g_bank.number, g_draw.rules.mask.check, u32(semi));
 }
 
-void forget_banks() { // their textures are freed with the context
+// The textures themselves are freed with the context.
+void forget_banks() {
     std::fill(s_banks, s_banks + BANKS, 0);
     g_bank = {};
 }

@@ -1,18 +1,20 @@
-// A 24-bit display means a movie, whose pictures the host takes from memory. Memory is then authoritative, and whole movie
-// frames aren't sent to the card. After the movie the card's copy of their area is updated, and so is everything that the card
-// has drawn or copied meanwhile, perhaps from such a frame.
+// Avoids uploads to the card while a movie plays. A 24-bit display means a movie, whose pictures the host takes from memory.
+// Memory is then authoritative, and whole movie frames aren't sent to the card.
+//
+// After the movie, the card's copy of these areas is updated. So is everything that the card has drawn or copied in the
+// meantime, because it may come from such a frame.
 #include "runtime/gpu/gpu.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 
-static VramUploads s_outdated; // where the card may be wrong
+static VramUploads s_outdated; // areas in which the card's VRAM may be out of date
 
 static bool shows_movie() { return !on_render_thread() && gpu_display_is_depth24(); }
 
 static VramRect displayed_words() {
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    const int words = std::max(8, (info.width * 3 + 1) >> 1); // a pixel takes one and a half
+    const int words = std::max(8, (info.width * 3 + 1) >> 1); // a pixel takes one and a half words
     return vram_rect(info.x & (VRAM_W - 1), info.y & (VRAM_H - 1), words, std::max(info.height, 1));
 }
 
@@ -33,7 +35,7 @@ void depth24_upload_policy() {
     gl_renderer_invalidate_present();
 }
 
-// Skips only what looks like a whole frame and overlaps the displayed area.
+// Returns whether an upload is skipped. That is only done if it looks like a whole frame and overlaps the displayed area.
 bool depth24_skips_upload(int x, int y, int w, int h) {
     if (!g_gl.depth24_skip_up || !shows_movie() || (w <= 256 && h <= 256)) return false;
     const VramRect shown = displayed_words();

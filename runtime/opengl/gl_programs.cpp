@@ -1,4 +1,4 @@
-// Shaders, textures and surfaces: making and freeing them.
+// Creates and frees shaders, textures and surfaces.
 #include "common/log.h"
 #include "runtime/opengl/gl_local.h"
 

@@ -1,7 +1,8 @@
-// Textured triangles given in homogeneous coordinates: clipped here, drawn in perspective.
+// Draws textured triangles that are given in homogeneous coordinates. They are clipped here, and drawn in perspective.
 #include "runtime/opengl/gl_draw.h"
 
-// Clips a polygon at a plane. distance(corner) is linear, and negative on the side that is cut off.
+// Clips a polygon at a plane, and returns the new number of corners. distance(corner) must be linear, and negative on the side
+// that is cut off.
 template <typename Distance> static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Distance distance) {
     int kept = 0;
     for (int i = 0; i < count; i++) {
@@ -42,7 +43,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
     const double right = (wide ? std::max(w.width - wide_xoff(), area.x1 + 1) : area.x1 + 1) + 1;
     const double top = area.y0 - 1, bottom = area.y1 + 2;
 
-    ProjectedVertex a[8], b[8]; // each plane adds a corner at most
+    ProjectedVertex a[8], b[8]; // each plane adds at most one corner
     using V = const ProjectedVertex&;
     int n = clip(triangle, 3, a, [](V v) { return v.w - 1; });
     n = clip(a, n, b, [&](V v) { return v.x - left * v.w; });

@@ -15,77 +15,96 @@
 struct SDL_Window;
 
 // --- Start and end ---
-void gl_renderer_window_attributes();             // before the window is made
-int gl_renderer_init_context(SDL_Window* window); // 0: failed, see the log; use the software renderer
-void gl_renderer_shutdown();                      // VRAM keeps what was drawn
-const GpuBackend* gl_backend_get();               // records for the render thread while that runs
+// Sets the attributes for the window. Call before creating it.
+void gl_renderer_window_attributes();
+// Returns 0 if it fails; the log says why. Use the software renderer then.
+int gl_renderer_init_context(SDL_Window* window);
+// VRAM in memory keeps what was drawn.
+void gl_renderer_shutdown();
+// Returns the table of operations. While the render thread runs, they record commands for it.
+const GpuBackend* gl_backend_get();
 extern const GpuBackendExtras GL_EXTRAS;
 extern const GpuFeatures GL_FEATURES;
 
 // --- Settings; any time ---
-void gl_renderer_set_accurate_blending(int on); // colors in steps of the console's 5 bits
+void gl_renderer_set_accurate_blending(int on); // keeps colors in steps of the console's 5 bits
 int gl_renderer_accurate_blending();
-enum GlDithering { GL_DITHER_OFF, GL_DITHER_CONSOLE, GL_DITHER_FINE }; // fine: on the output's pixels
+// GL_DITHER_FINE dithers the pixels of the output instead of the console's pixels.
+enum GlDithering { GL_DITHER_OFF, GL_DITHER_CONSOLE, GL_DITHER_FINE };
 void gl_renderer_set_dithering(int mode);
 int gl_renderer_dithering();
-void gl_renderer_set_texture_lod(int on, int anisotropy); // smaller textures at a distance; 1 to 16
+// Draws smaller versions of textures at a distance. `anisotropy` is 1 to 16.
+void gl_renderer_set_texture_lod(int on, int anisotropy);
 int gl_renderer_texture_lod();
 int gl_renderer_anisotropy();
 int gl_renderer_set_texture_window_batching(int on);
 int gl_renderer_get_texture_window_batching();
 
 // --- Video memory ---
-void gl_renderer_flush_cpu_uploads();       // before presenting
-void gl_renderer_set_cpu_auth_dual(int on); // the software renderer draws, too, and the guest reads what that has drawn
-// The card's words, row by row; 0 outside VRAM. Deferred: filled in when the render thread gets there.
+void gl_renderer_flush_cpu_uploads(); // call before presenting
+// Makes the software renderer draw as well. The guest then reads what the software renderer has drawn.
+void gl_renderer_set_cpu_auth_dual(int on);
+// Read the card's words row by row. Words outside VRAM are 0. The deferred version returns at once, and `out` is filled in when
+// the render thread gets there.
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
 struct GlVramDiff {
     u32 mismatches;
-    int x0, y0, x1, y1; // around all mismatches
+    int x0, y0, x1, y1; // bounding box of all mismatches
     int samples;
     struct {
         int x, y;
         u16 cpu, gpu;
     } sample[8];
 };
-int gl_renderer_vram_diff(GlVramDiff* out); // the card's words against those in memory; 0: not possible
+// Compares the card's words with those in memory. Returns 0 if that isn't possible.
+int gl_renderer_vram_diff(GlVramDiff* out);
 
 // --- Drawing on a thread of its own ---
-int gl_renderer_render_thread_start(int max_frames); // frames that the guest may be ahead, 1 to 8
+// Starts the render thread. The guest may run up to `max_frames` ahead of it, 1 to 8.
+int gl_renderer_render_thread_start(int max_frames);
 void gl_renderer_render_thread_stop();
 int gl_renderer_render_thread_active();
-void gl_renderer_render_thread_frame_boundary();       // after each presented guest frame
-void gl_renderer_render_thread_skip_picture();         // after each guest frame that isn't presented
-void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
-int gl_renderer_render_thread_measure(int on);         // returns the previous setting
+void gl_renderer_render_thread_frame_boundary(); // call after each presented guest frame
+void gl_renderer_render_thread_skip_picture();   // call after each guest frame that isn't presented
+// Gives the context to the calling thread until the next frame boundary.
+void gl_renderer_render_thread_sync(const char* name);
+int gl_renderer_render_thread_measure(int on); // returns the previous setting
 void gl_renderer_render_thread_costs(GlFrameCosts* out);
-int gl_renderer_render_thread_json(char* out, size_t size); // JSON members without braces; returns the same as snprintf
+// Writes JSON members without braces. Returns the same as snprintf.
+int gl_renderer_render_thread_json(char* out, size_t size);
 
 // --- The internal scale while running ---
-int gl_renderer_set_dynamic_resolution(int on); // returns the highest scale, 0 if the scale can't change
+// Returns the highest scale, or 0 if the scale can't change.
+int gl_renderer_set_dynamic_resolution(int on);
 int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
-int gl_renderer_step_internal_scale_now(int level); // returns 1 if the scale is `level`, or soon will be
-u32 gl_renderer_set_internal_scale_live(int scale); // sets the ceiling, too; returns the new scale, 0 if nothing changed
+// Returns 1 if the scale is `level`, or soon will be.
+int gl_renderer_step_internal_scale_now(int level);
+// Sets the scale and the ceiling. Returns the new scale, or 0 if nothing changed.
+u32 gl_renderer_set_internal_scale_live(int scale);
 void gl_renderer_dynres_stats(DynresStats* out);
 void gl_renderer_host_ledger(HostLedger* out);
 
 // --- Pictures wider than the console's ---
-int gl_renderer_set_wide_fast(int on); // the 4:3 middle is copied instead of drawn twice
+// Copies the 4:3 middle of wide pictures instead of drawing it twice.
+int gl_renderer_set_wide_fast(int on);
 int gl_renderer_get_wide_fast();
 void gl_renderer_note_wide_triangle_recovery(int kept);
 u64 gl_renderer_wide_triangle_recovery_count();
-void gl_renderer_set_ws_ablate(int level); // for measuring what wide pictures cost: 1 leaves them out, 2 only their drawing
+// For measuring what wide pictures cost: 1 leaves them out, 2 only leaves out drawing into them.
+void gl_renderer_set_ws_ablate(int level);
 int gl_renderer_get_ws_ablate();
 
 // --- Precise geometry ---
 int gl_renderer_set_pgxp_depth(int on);
 int gl_renderer_get_pgxp_depth();
 int gl_renderer_set_pgxp_color_perspective(int on);
-int gl_renderer_set_pgxp_seam(int mode);               // 0 off, 1 fine, 2 wide
-void gl_renderer_set_pgxp_depth_threshold(float rise); // a larger rise of the mean depth between triangles means a new scene
-int gl_renderer_pgxp_render_wanted();                  // whether positions and depths of vertices are of any use
+int gl_renderer_set_pgxp_seam(int mode); // 0 off, 1 fine, 2 wide
+// If the mean depth rises by at least this much from one triangle to the next, a new picture has begun.
+void gl_renderer_set_pgxp_depth_threshold(float rise);
+// Returns whether the renderer uses the precise positions and depths of vertices.
+int gl_renderer_pgxp_render_wanted();
 void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
 void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
 
@@ -93,12 +112,15 @@ int gl_renderer_projective_supported();
 void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape);
 
 // --- Replaced textures and texture banks ---
-void gl_renderer_set_texture_source(const GpuTextureSource* source); // must stay valid; null: none
-void gl_renderer_set_hd_texture_mode(int on); // 1: replaces textures, and keeps VRAM in memory exact for that
+void gl_renderer_set_texture_source(const GpuTextureSource* source); // must stay valid, or null for none
+// Replaces textures, and keeps VRAM in memory exact for that.
+void gl_renderer_set_hd_texture_mode(int on);
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
-int gl_renderer_select_texture_bank(u32 bank);           // for the textured draws that follow; 0 none
-int gl_renderer_select_texture_bank_live_clut(u32 bank); // palettes from VRAM
+// Selects the texture bank for the textured draws that follow, or 0 for none.
+int gl_renderer_select_texture_bank(u32 bank);
+// Does the same, but takes palettes from VRAM.
+int gl_renderer_select_texture_bank_live_clut(u32 bank);
 int gl_renderer_texture_banks_supported();
 
 // --- Diagnostics ---
@@ -120,20 +142,21 @@ struct GlCoherenceEvent {
     GlCoherence kind;
     i16 x0, y0, x1, y1; // inclusive
 };
-bool gl_renderer_coh_arm(); // starts the record, 65,536 events
+bool gl_renderer_coh_arm(); // starts recording; keeps the last 65,536 events
 u64 gl_renderer_coh_total();
 int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out);
 
 struct GlBatchCounts {
-    u64 batches;  // of textured triangles
-    u64 ended[8]; // by reason: texture, blending, mask bit, filter, backdrop, window, full, depth
+    u64 batches;  // number of batches of textured triangles
+    u64 ended[8]; // batches by why they ended: texture, blending, mask bit, filter, backdrop, window, full, depth
 };
 u64 gl_renderer_batch_diag(GlBatchCounts* out);
-int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max); // what ended batches, and how often
+// Returns which places in the code ended batches, and how often.
+int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max);
 
 struct GlPendingRects {
     int gpu_dirty;                      // the card has drawn something that memory lacks
-    int uploads, up[4], packs, pack[4]; // counts, and x0, y0, x1, y1 around them
+    int uploads, up[4], packs, pack[4]; // numbers of rectangles, and x0, y0, x1, y1 around them
 };
 void gl_renderer_diag(GlPendingRects* out);
 void gl_renderer_scene_prim_counts(u64* all, u64* textured);
@@ -143,10 +166,11 @@ struct GlScaleInfo {
     i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget
     i32 gl_alloc_retries, gl_budget_mib;
     i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
-    i32 windowed; // only displayed columns are drawn at the scale:
+    i32 windowed; // only the displayed columns are drawn at the scale, as described by:
     i32 hires_window_x, hires_window_w, hires_fbo_w, hires_fbo_h;
     i32 hires_window_grows, hires_window_tiles, hires_window_mib;
     i32 alloc_scale;
 };
-int gl_renderer_scale_info(GlScaleInfo* out);      // 1 when the renderer works
-void gl_renderer_runtime_diag(GlUploadCosts* out); // totals of what was uploaded from memory to the card
+int gl_renderer_scale_info(GlScaleInfo* out); // returns 1 if the renderer works
+// Returns totals of what was uploaded from memory to the card.
+void gl_renderer_runtime_diag(GlUploadCosts* out);

@@ -26,7 +26,7 @@ static bool possible() { return g_gl.ctx && g_gl.raster_ok && !g_gl.hiw && !g_gl
 
 // --- The change ---
 
-// Each new pixel shows the old one at the same spot.
+// Copies a surface to one with another scale. Each new pixel shows the old one at the same place.
 static void rescale(const GlSurface& from, const GlSurface& to) {
     GLuint& program = g_gl.rescale_prog;
     if (!program) program = build_program(GLSL_WHOLE_VIEWPORT, RESCALE_FRAGMENT);
@@ -47,7 +47,7 @@ static void rescale_wide(int scale) {
         GlWideSlot larger = {};
         if (!slot.fbo) continue;
         if (!wide_make_slot(&larger, slot.base, scale)) {
-            free_surface(slot); // that display is 4:3 until there is room again
+            free_surface(slot); // that display buffer is shown in 4:3 until there is room again
             slot = {};
             continue;
         }
@@ -124,7 +124,7 @@ int gl_renderer_set_dynamic_resolution(int on) {
     if (!g_gl.ctx) return 0;
     gl_enter("set_dynamic_resolution");
     if (on && !g_gl.alloc_scale) dyn_start();
-    if (!on && g_gl.alloc_scale) g_gl.dyn_pending = g_gl.alloc_scale; // back to the best
+    if (!on && g_gl.alloc_scale) g_gl.dyn_pending = g_gl.alloc_scale; // returns to the highest scale
     return g_gl.alloc_scale;
 }
 

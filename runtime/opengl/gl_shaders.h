@@ -1,7 +1,7 @@
-// The renderer's programs: GLSL, and what their variables mean to the C++ side.
+// The GLSL sources of the renderer's programs, and what the C++ side needs to know about their variables.
 //
-// Vertices carry VRAM positions. Every drawing program places them on the current surface by the same rules, and
-// writes the mask bit into alpha.
+// Vertices have VRAM positions. Every drawing program places them on the current surface by the same rules, and writes the mask
+// bit into alpha.
 #pragma once
 
 #include <algorithm>
@@ -14,10 +14,10 @@ extern const char* const FILTERED_FRAGMENT;                         // the same 
 extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
 extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
 extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat
-extern const char PACK_FRAGMENT[];                                  // the color surface back into 16-bit words
-extern const char STENCIL_FRAGMENT[];                               // passes where the mask bit is set
-extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[];           // a wide picture shown within another
-extern const char RESCALE_FRAGMENT[];                               // a surface at another scale
+extern const char PACK_FRAGMENT[];                                  // converts colors back to 16-bit words
+extern const char STENCIL_FRAGMENT[];                               // keeps only pixels with the mask bit
+extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[];           // draws a wide picture into another one
+extern const char RESCALE_FRAGMENT[];                               // copies a surface to one with another scale
 
 // Flags of a vertex.
 enum VertexFlags { VERTEX_RAW = 1, VERTEX_DITHERED = 2, VERTEX_PERSPECTIVE_COLOR = 4, VERTEX_DEPTH_CLEAR = 8 };
@@ -61,8 +61,8 @@ vec4 placed(vec2 position, float z, float w) {
 }
 )";
 
-// The console's dithering, down to 5 bits per channel. `native` is the console's pixel. Vertices pass it times w, because
-// drivers may lose noperspective values where they clip a triangle in perspective.
+// The console's dithering, which reduces colors to 5 bits per channel. `native` is the console's pixel. Vertices pass it
+// multiplied by w, because drivers may lose noperspective values where they clip a triangle in perspective.
 inline constexpr char GLSL_DITHER[] = R"(
 uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
 uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31

@@ -30,8 +30,9 @@ void glb_draw(const GpuShape& shape) {
 
 void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]) {
     use_rules(triangle.rules);
-    // A corner that was on a whole pixel is rounded to one of the surface's; otherwise borders and texels would flicker from
-    // picture to picture. Each corner is judged alone, because the other half of the quad may have no precise corner at all.
+    // A corner that was on a whole console pixel is rounded to a whole pixel of the surface. Otherwise borders and texels would
+    // flicker from picture to picture. Each corner is checked by itself, because the other half of the quad may have no precise
+    // corner at all.
     const float scale = float(g_gl.out_scale);
     CardCorner corners[3];
     for (int i = 0; i < 3; i++) {

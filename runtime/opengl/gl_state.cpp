@@ -1,5 +1,5 @@
-// The guest's and the player's settings. Most are stored in the vertices; only those that apply to a whole batch end the
-// pending one.
+// Applies the settings of the guest and of the player. Most settings are stored in the vertices. Only those that apply to a
+// whole batch end the pending one.
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"

@@ -1,5 +1,5 @@
-// Textured triangles. Texels are looked up in VRAM's own words as the console does it: pages, palettes and texture
-// windows. The player's filters and replaced textures come on top.
+// Shaders for textured triangles. They look up texels in VRAM's own words as the console does, with pages, palettes and texture
+// windows. The player's filters and replaced textures are applied on top.
 #include "runtime/opengl/gl_shaders.h"
 
 #include "opengl_shaders/colors.h"
@@ -230,7 +230,8 @@ uniform int u_aniso;
 vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
     vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
     if ((v_draw.w & 15u) != 0u && !windowed && all(greaterThanEqual(uv, vec2(0.0))) && all(lessThan(uv, vec2(256.0)))) {
-        // How far from uv the card reads: half a texel of the mipmap that it samples, or half of what the pixel covers.
+        // How far from uv the graphics card reads: half a texel of the mipmap that it samples, or half of what the pixel
+        // covers.
         vec2 texel = source / size;
         float x = length(dx / texel), y = length(dy / texel), step = max(max(x, y) / float(u_aniso), min(x, y));
         vec2 reach = max(0.5 * exp2(ceil(log2(max(step, 1.0)))) * texel, 0.5 * (abs(dx) + abs(dy)));

@@ -27,7 +27,8 @@ static int filter_of(const GpuShape& shape) {
     return mode | (is_precise(shape) && g_draw.tex_lod ? 16 : 0);
 }
 
-// Returns why the pending batch has to end before this triangle, as an index into GlBatchCounts::ended; -1: it doesn't.
+// Returns why the pending batch has to end before this triangle, as an index into GlBatchCounts::ended. Returns -1 if the
+// triangle can join the batch.
 static int reason_to_end(const BatchKey& key) {
     const BatchKey& old = g_textured.key;
     if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement || key.alone ||
@@ -57,7 +58,7 @@ static TexelsMoved prepare_texels(const GpuShape& shape, const TextureLimits& li
     return moved;
 }
 
-// `moved`: from prepare_texels().
+// `moved` is the result of prepare_texels().
 static void add_triangle(const GpuShape& shape, const CardCorner corners[3], const TexelsMoved& moved, const TextureLimits& l) {
     g_prims++, g_textured_prims++;
     TexturedVertex out[3] = {};
@@ -150,7 +151,8 @@ void add_textured_rectangle(const GpuShape& shape) {
     };
     const CardCorner a = corner(first, first), b = corner(beyond, first), c = corner(first, beyond), d = corner(beyond, beyond);
     const CardCorner halves[2][3] = {{a, b, c}, {b, c, d}};
-    // Once for both triangles: where a rectangle is its own texture, the second mustn't sample what the first has drawn.
+    // This is done once for both triangles. If a rectangle is its own texture, the second triangle mustn't sample what the
+    // first one has drawn.
     const TexelsMoved moved = prepare_texels(shape, shown.limits);
     for (const auto& half : halves) add_triangle(shape, half, moved, shown.limits);
 }

@@ -28,7 +28,7 @@ int gl_renderer_render_thread_active() { return g_gl.rth_on; }
 
 // --- Reading for a moment ---
 
-static int s_reads; // in this frame
+static int s_reads; // number of short reads in this frame
 static std::atomic<bool> s_only_reading;
 static bool eligible();
 
@@ -123,7 +123,7 @@ void gl_replay_request(int op, const void* payload) {
 
 const FrameGenerator* g_frame_generator;
 
-// When the guest is far ahead, every other picture is skipped.
+// Executes a recorded present. When the guest is far ahead, every other picture is skipped.
 static void present(const void* payload, u32 bytes) {
     static bool s_skipped;
     const bool stale = !s_skipped && rt_frames_ahead() >= 2;
@@ -196,7 +196,8 @@ void gl_renderer_render_thread_stop() {
     gr_refresh_backend();
 }
 
-static bool s_is_slow; // emulation waits for the card, and for much longer than for a display
+// True if emulation waits for the card, and for much longer than it would wait for a display.
+static bool s_is_slow;
 
 void gl_renderer_render_thread_frame_boundary() {
     if (!g_gl.rth_on) return;
@@ -214,8 +215,8 @@ void gl_renderer_render_thread_frame_boundary() {
     s_is_slow = waited - std::exchange(s_waited, waited) > LONG_NS;
 }
 
-// Fast-forward may run ahead as long as the card keeps up. With a slow card, the next caller that needs the context would have
-// to wait for all of it.
+// In fast-forward, the guest may run ahead as long as the card keeps up. With a slow card, the next caller that needs the
+// context would have to wait until the card has drawn everything.
 void gl_renderer_render_thread_skip_picture() {
     if (g_gl.rth_on && s_is_slow) rt_frame_end();
 }

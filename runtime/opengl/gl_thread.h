@@ -7,7 +7,8 @@
 
 #include <atomic>
 
-enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 31
+// Types of records. Presenting defines its own type, RTH_PRESENT = 31.
+enum RthOp {
     RTH_FILL = 7,
     RTH_COPY,
     RTH_SHAPE,
@@ -28,11 +29,11 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_WIDE_FEEDBACK = 42,
 };
 
-// Whether operations have to be recorded now; if not, this thread has the context.
+// Returns whether operations have to be recorded now. If not, the calling thread has the context.
 bool gl_records();
 
-// Takes the context while something is read, and then lets the render thread continue. After several reads in a frame the
-// context stays here until the frame ends, because both threads wait for each other every time.
+// Takes the context for a short read, and then lets the render thread continue. After several reads in a frame, the emulation
+// thread keeps the context until the frame ends, because each change makes both threads wait for each other.
 class ContextToRead {
 public:
     explicit ContextToRead(const char* reason);
@@ -43,54 +44,63 @@ private:
 };
 
 void gl_replay(int op, const void* payload);
-void gl_replay_request(int op, const void* payload); // for commands that don't come from the chip
+// Executes a command that doesn't come from the graphics chip.
+void gl_replay_request(int op, const void* payload);
 
 struct ReplayedPresents {
-    std::atomic<u64> all, stale; // stale: skipped
+    std::atomic<u64> all, stale; // `stale` counts the presents that were skipped
 };
 extern ReplayedPresents g_presents;
 
-// What a frame costs the render thread (gl_frame_cost.cpp).
-void frame_cost_begin(); // with its first record
+// Measures what a frame costs the render thread (gl_frame_cost.cpp).
+void frame_cost_begin(); // call with the frame's first record
 void frame_cost_end();
-void frame_cost_spoil(); // discards the frame: the thread had to release the context meanwhile
-void frame_cost_pause(); // for work that isn't part of the guest's frame
+// Discards the measurement of this frame, because the render thread had to release the context.
+void frame_cost_spoil();
+void frame_cost_pause(); // call before work that isn't part of the guest's frame
 void frame_cost_resume();
 struct FrameCostAverages {
     double cpu_s, gpu_s;
 };
-extern FrameCostAverages g_frame_cost_averages; // of the last frames, on the render thread
+extern FrameCostAverages g_frame_cost_averages; // averages of the last frames, for the render thread
 bool frame_cost_wanted();
 
 // --- Inspecting records ---
 
-extern WideRules g_recorded_rules; // as the render thread has them
+// The rules for wide pictures that apply to the records that are being executed.
+extern WideRules g_recorded_rules;
 
-const GpuShape* gl_recorded_shape(int op, const void* payload); // null: it has none
+const GpuShape* gl_recorded_shape(int op, const void* payload); // returns null if the record has no shape
 
 struct RecordedTriangle {
-    float x[3], y[3], depth[3]; // depth 0: not known
+    float x[3], y[3], depth[3]; // a depth of 0 is unknown
     u32 look[6];                // its texture or color, regardless of its position
 };
-bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
-// The same for commands that don't come from the chip.
+// Returns false if the record isn't a triangle.
+bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out);
+// These functions do the same for commands that don't come from the graphics chip.
 const GpuShape* gl_requested_shape(int op, const void* payload);
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
-VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
-int gl_recorded_base(int op, const void* payload);       // of operations on one wide picture
-// Replays a triangle with its corners elsewhere.
+// Returns the area that a fill, copy or upload writes to.
+VramRect gl_recorded_write(int op, const void* payload);
+// Returns the display buffer whose wide picture an operation changes.
+int gl_recorded_base(int op, const void* payload);
+// Executes the record of a triangle with its corners at other positions.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
 void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]);
 
 // --- Frame generation (runtime/frame_generation) ---
 
-struct FrameGenerator {                                          // called on the render thread, except for the last two
-    void (*capture)(int op, const void* payload, u32 bytes);     // before a record is executed
-    bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows the picture itself, now or later
-    u64 (*tick)(u64 now_ns);                                     // returns when it is due again, or 0
-    void (*release)();                                           // the emulation thread draws from now on
-    void (*boundary)();                                          // on the emulation thread, with each frame
-    void (*end)();                                               // on the emulation thread, before the renderer ends
+// A frame generator's functions. They are called on the render thread, except for the last two.
+struct FrameGenerator {
+    void (*capture)(int op, const void* payload, u32 bytes); // called before a record is executed
+    // Returns true if the generator shows the picture itself, now or later.
+    bool (*present)(const void* payload, u32 bytes, bool stale);
+    u64 (*tick)(u64 now_ns); // returns when it has to be called again, or 0
+    void (*release)();       // called when the emulation thread takes over drawing
+    void (*boundary)();      // called on the emulation thread with each frame
+    void (*end)();           // called on the emulation thread before the renderer ends
 };
-extern const FrameGenerator* g_frame_generator; // null: none. Only changed while the emulation thread has the context
+// The active frame generator, or null. Only changed while the emulation thread has the context.
+extern const FrameGenerator* g_frame_generator;
 extern const GpuFrameGeneration GL_FRAME_GENERATION;

@@ -17,7 +17,7 @@ struct QueuedBatch {
     Batch batch;
     bool in_tiles, in_wide;
     Place wide;
-    size_t offset; // of its vertices, in bytes
+    size_t offset; // offset of the batch's vertices in bytes
 };
 
 } // namespace
@@ -26,7 +26,7 @@ static std::vector<QueuedBatch> s_queue;
 static struct {
     GLuint tex, fbo;
     int w, h;
-} s_stage;                            // copies on their way
+} s_stage;                            // holds the source of a copy until the copy is made
 static std::vector<u8> s_vertices[2]; // untextured, textured
 
 static bool queue_wanted() {
@@ -98,7 +98,8 @@ static void copy_colors(const GlSurface& from, const GlSurface& to) {
                         GL_NEAREST);
 }
 
-// Adds a tile for columns x0 to x1 - 1, in place of those that `replaces` picks. Returns null if there is no room.
+// Adds a tile for the columns x0 to x1 - 1. It takes the place of all tiles for which replaces(tile) is true. Returns null if
+// there is no room.
 template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces replaces) {
     const int s = g_gl.out_scale;
     u64 bytes = tile_bytes(x1 - x0);
@@ -150,7 +151,7 @@ const GlSurface* hiw_ensure(int x0, int x1) {
         const GlSurface& t = g_targets->tiles.surfaces[i];
         if (t.x0 <= x0 && x1 <= t.x0 + t.width) return &t;
     }
-    // Wide enough that the tile still fits if the displayed area moves a little.
+    // The tile is wider than necessary, so that it still fits if the displayed area moves a little.
     constexpr int STEP = 64;
     const int a = x0 / STEP * STEP, b = (x1 + STEP - 1) / STEP * STEP;
     const auto all = [](const GlSurface&) { return true; };
@@ -200,7 +201,8 @@ static bool stage_grow(int w, int h) {
     return false;
 }
 
-// Where tiles have the source, it is copied at their scale; elsewhere it is enlarged.
+// Makes a copy within the tiles. Parts of the source that are in a tile are copied at the tile's scale, and all others are
+// enlarged.
 void copy_between_tiles(const VramCopy& c) {
     const int s = g_gl.out_scale;
     if (!stage_grow(c.w * s, c.h * s)) return;

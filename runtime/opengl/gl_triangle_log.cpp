@@ -1,4 +1,5 @@
-// PSX_PGXP_TRI_LOG=FILE: writes a line for each triangle and each clear of the depths, as long as there is a file FILE.on.
+// With PSX_PGXP_TRI_LOG=FILE, writes a line for each triangle and each clear of the depth buffer, as long as the file FILE.on
+// exists.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"

@@ -124,10 +124,10 @@ void gl_renderer_flush_cpu_uploads() {
 void pack_drawn(const VramRect& rect) {
     if (!g_gl.raster_ok || g_targets->only_shown || !g_targets->unpacked.has(rect)) return;
     drain_queue();
-    g_gl_uploads.show(); // or uploads that the surface doesn't show yet would be overwritten
+    g_gl_uploads.show(); // uploads that the surface doesn't show yet would be overwritten
     for (const VramRect& r : g_targets->unpacked.take(rect)) {
         coh_record(COH_PACK, r);
-        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // for texture replacement, memory is exact
+        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // memory is exact while textures are replaced
     }
 }
 
@@ -192,7 +192,7 @@ int gl_renderer_vram_diff(GlVramDiff* out) {
         if (words[i] == g_gl.vram[i]) continue;
         const int x = i % VRAM_W, y = i / VRAM_W;
         around.add({x, y, x, y});
-        // Samples from all over, not just the first few.
+        // Takes samples from all over VRAM, not just the first mismatches.
         if (out->mismatches++ % 977 == 0 && out->samples < 8) out->sample[out->samples++] = {x, y, g_gl.vram[i], words[i]};
     }
     out->x0 = around.x0, out->y0 = around.y0, out->x1 = around.x1, out->y1 = around.y1;

@@ -1,7 +1,7 @@
-// Pictures wider than the console's, one for each display buffer. What reaches into their margins is drawn a second time,
-// there. Their middle is copied from VRAM's surface when they are shown.
+// Keeps pictures that are wider than the console's, one for each display buffer. What reaches into the margins is drawn a
+// second time, into the wide picture. The middle is copied from VRAM's surface when the picture is shown.
 //
-// A column of the picture is a VRAM column + wide_xoff().
+// A column of the wide picture is a VRAM column + wide_xoff().
 #include "common/log.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
@@ -31,7 +31,7 @@ static void free_all() {
     g_targets->wide.current = -1;
 }
 
-// Copies that part of VRAM's picture into a wide one.
+// Copies a part of VRAM's picture into a wide picture.
 static void copy_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
     const auto copy = [&](const GlSurface& from, const VramRect& there) {
         g_targets->wide.at(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
@@ -151,7 +151,7 @@ static void set_stretch(Place& place, int gate) {
     place.stretch_center = w.middle();
 }
 
-// Where a batch goes in the current wide picture.
+// Returns the place of a batch in the current wide picture.
 static Place draw_place(const BatchKey& key) {
     const GlWide& w = g_targets->wide;
     Place place = whole_place(w.slots[w.current]);

@@ -46,7 +46,7 @@ static bool is_pose(const XrPose& pose) {
     constexpr float FARTHEST = 100, TOLERANCE = 0.01f;
     float length = 0;
     for (const float part : pose.orientation) length += part * part;
-    const auto near = [](float at) { return std::abs(at) <= FARTHEST; }; // NaN isn't
+    const auto near = [](float at) { return std::abs(at) <= FARTHEST; }; // false for NaN, too
     return std::all_of(pose.position, pose.position + 3, near) && std::abs(std::sqrt(length) - 1) <= TOLERANCE;
 }
 
@@ -94,7 +94,7 @@ int psx_mod_openxr_input(OpenXrInput* out) { return !g_psx_render_pass_active &&
 int psx_mod_openxr_hands(OpenXrHands* out) { return psx_openxr_hands(out); }
 u64 psx_mod_openxr_recenter() { return psx_openxr_recenter(); }
 
-// There is no frame without a session.
+// Without a session there is no frame, so all of these fail.
 int psx_mod_openxr_begin(u32, u32) { return 0; }
 int psx_mod_openxr_view(u32, GteRenderPose*) { return 0; }
 int psx_mod_openxr_quad(float, float, float) { return 0; }

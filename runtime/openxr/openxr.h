@@ -13,7 +13,7 @@ struct OpenXrStats {
     u64 submitted, empty, failures;
     u64 surfaces, surface_failures;
 };
-int psx_openxr_enable(int on); // 0: there can't be one
+int psx_openxr_enable(int on); // returns 0 if there can't be a session
 int psx_openxr_session_active();
 void psx_openxr_stats(OpenXrStats* out);
 void psx_openxr_shutdown();
@@ -21,12 +21,14 @@ void psx_openxr_shutdown();
 // --- A mod's own picture in front of one eye ---
 static_assert(sizeof(OpenXrSurface) == 64);
 bool psx_openxr_surface_valid(const OpenXrSurface* surface);
-int psx_openxr_surface(const OpenXrSurface* surface); // 1: it is shown
+int psx_openxr_surface(const OpenXrSurface* surface); // returns 1 if the surface is shown
 
 // --- Controllers and hands: left, then right ---
 static_assert(sizeof(OpenXrInput) == 96);
-int psx_openxr_input(OpenXrInput* out); // updates the state first; 0: `out` has the wrong size
+// Updates the state first. Returns 0 if `out` has the wrong size.
+int psx_openxr_input(OpenXrInput* out);
 void psx_openxr_input_snapshot(OpenXrInput* out);
 
 int psx_openxr_hands(OpenXrHands* out);
-u64 psx_openxr_recenter(); // makes the player's current direction straight ahead; returns the hands' sequence
+// Makes the player's current direction straight ahead. Returns the new sequence number of the hands' state.
+u64 psx_openxr_recenter();

@@ -11,9 +11,9 @@
 #include <fmt/format.h>
 
 static struct {
-    int slot = -1;     // the savestate being loaded; -1: none
+    int slot = -1;     // slot that is being loaded, or -1
     u32 loads_before;  // saves and loads that had finished when this load was requested
-    const char* error; // null: all went well so far
+    const char* error; // null if nothing has failed so far
 } s_load;
 
 void openxr_ready_record_load_request(int slot, const char* error) {
@@ -30,7 +30,7 @@ static std::string wanted_path() {
     return "";
 }
 
-// Returns the number of pictures shown before the last load or the current session: they don't count.
+// Returns the number of pictures that were shown before the last load or before the current session. They don't count.
 static u64 pictures_before(const OpenXrStats& xr) {
     static u64 s_before, s_session;
     const SavestateStatus state = savestate_get_status();

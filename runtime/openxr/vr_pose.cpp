@@ -53,7 +53,7 @@ bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, 
     GteRenderPose view = {};
     double turned[9], moved[3];
     if (!vr_pose_to_transform(pose, reference, scale, turned, moved)) return false;
-    // When the head moves one way, the world in front of it moves the other way: this is the inverse transform.
+    // This is the inverse transform, because the world in front of the head moves the other way when the head moves.
     for (int row = 0; row < 3; row++)
         for (int k = 0; k < 3; k++) {
             view.matrix[3 * row + k] = turned[3 * k + row];

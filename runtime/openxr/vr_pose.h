@@ -1,4 +1,5 @@
-// Converts a head's pose for the guest's camera. A headset's axes point right, up and back; the guest's right, down, forward.
+// Converts the pose of a head for the guest's camera. A headset's axes point right, up and back. The guest's point right, down
+// and forward.
 #pragma once
 
 #include "runtime/gte/enhancements.h"
@@ -7,14 +8,15 @@ struct VrPose {
     double orientation[4]; // x, y, z, w
     double position[3];    // meters
 };
-struct VrFov { // tangents of the angles from straight ahead; left and down are negative
+// A field of view, as the tangents of its angles from straight ahead. `left` and `down` are negative.
+struct VrFov {
     double left, right, up, down;
 };
 
-// Computes how the head has moved from the reference: `rotation` row by row, `translation` in guest units, `scale` of them to a
-// meter. False: invalid poses.
+// Computes how the head has moved from the reference. `rotation` is a matrix row by row, `translation` is in guest units, and
+// `scale` is the number of guest units in a meter. Returns false if a pose is invalid.
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],
                           double (&translation)[3]);
-// Computes a render pass's view after the same movement, for a picture of w x h pixels.
+// Computes the view of a render pass after the same movement, for a picture of w x h pixels.
 bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w, int h,
                      GteRenderPose* out);

@@ -36,9 +36,9 @@ static bool is_for(const PsxBiosBackend* made, const PsxBiosImage& image) {
     return made && made->image && made->tables && made->image->size == image.size && made->image->crc32 == image.crc32;
 }
 
-// Adds what the library can't know: the image's name, and our dispatcher.
+// Completes a library's backend with what the library can't know: the image's name, and our dispatcher.
 static const PsxBiosBackend* complete(const PsxBiosBackend& made, const PsxBiosImage& known) {
-    auto* image = new PsxBiosImage(*made.image); // never freed, like the library
+    auto* image = new PsxBiosImage(*made.image); // never freed, just like the library
     image->image_id = known.image_id;
     image->deliver_event_ret = known.deliver_event_ret;
     image->bundled = 0;
@@ -78,7 +78,7 @@ static bool report_step(const std::string& line, const BiosModuleProgress& progr
     static constexpr struct {
         const char* begins;
         float fraction;
-        const char* text; // null: the line itself
+        const char* text; // null to report the line itself
     } STEPS[] = {{"dump:", 0.05f, nullptr},
                  {"emit:", 0.15f, "Toveliling your BIOS image…"},
                  {"compile:", 0.3f, "Compiling the BIOS backend (this is the long step)…"},

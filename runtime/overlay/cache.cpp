@@ -1,4 +1,4 @@
-// The libraries in the cache folder, and those that join them while the game runs.
+// Finds the libraries in the cache folder, and adds new ones while the game runs.
 #include "runtime/overlay/overlay_local.h"
 
 #include "common/host_spans.h"
@@ -32,7 +32,7 @@ std::string tag_of_this_build() {
 
 std::string tier_root(const char* tier) { return s_root + "/" + s_game_id + "/" + tier + "/" + overlay_loader_arch_abi(); }
 
-// Libraries for code that runs in another segment than KSEG0 have folders of their own.
+// Returns the segment that a library's code runs in. Libraries for other segments than KSEG0 have folders of their own.
 u32 cache_seg_from_path(const fs::path& library) {
     const std::string folder = lowered(library.parent_path().filename().string());
     return folder == "seg-kuseg" ? 0 : folder == "seg-kseg1" ? 0xA0000000 : (u32)KSEG0;
@@ -91,7 +91,7 @@ void scan_one_cache_dir(const std::string& folder, Tier tier) {
     for (auto& library : found) add_library(std::move(library));
 }
 
-// Libraries in a folder that this build doesn't read may mean that the tool writes to the wrong one.
+// Warns about libraries in folders that this build doesn't read. The tool may be writing to the wrong folder.
 void warn_on_cgtag_mismatch(const char* tier) {
     std::error_code error;
     for (const fs::directory_entry& other : fs::directory_iterator(tier_root(tier), error)) {
@@ -168,7 +168,7 @@ std::vector<std::string> overlay_library_paths() {
 
 // --- Libraries that were just written ---
 
-// Whether the file is really in the cache, after following links.
+// Returns whether the file is really in the cache, after following links.
 static bool is_in_cache(const std::string& path) {
     std::error_code error;
     const fs::path root = fs::canonical(s_root, error);

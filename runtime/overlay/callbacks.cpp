@@ -1,4 +1,5 @@
-// What overlay libraries get from the runtime. The list is PSX_OVERLAY_SLOTS in runtime/include/overlay_library.h.
+// The functions and variables that the runtime provides for overlay libraries. PSX_OVERLAY_SLOTS in
+// runtime/include/overlay_library.h lists them.
 #include "runtime/core/interrupts.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/gte/enhancements.h"
@@ -21,16 +22,17 @@ static void overlay_ci_at_wrapper(CPUState* ctx, u32 next) { overlay_block_end(c
 static void overlay_ci_wrapper(CPUState* ctx) { overlay_block_end(ctx, ctx->pc); }
 static void overlay_cpu_charge(u32 cycles) { psx_cyc_charge(cycles); }
 static void psx_icache_fetch_fn(CPUState* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
-// Called when a function is entered where it has no code. It returns with ctx->pc there, and the interpreter continues.
+// Called when a function is entered at an address for which it has no code. The function then returns with this address in
+// ctx->pc, and the interpreter continues there.
 static void psx_native_bad_entry(CPUState*, u32 function, u32 pc) {
     set_loader_message("function 0x%08X was entered at 0x%08X, where it has no code", function, pc);
 }
 
-// Calls never have to be unwound here.
+// Always 0, because calls never have to be unwound here.
 static int g_psx_call_bail, g_psx_bail_first, g_psx_bail_resolved;
 static int psx_restore_state_escape() { return 0; }
 
-// Code that a mod has hooked runs interpreted, so libraries only get here where no mod has anything to do.
+// Code that a mod has hooked runs interpreted. Libraries only call these functions for other code, so there is nothing to do.
 static int psx_mod_function_entry(CPUState*, u32) { return 0; }
 static void psx_mod_instruction(CPUState*, u32, u32) {}
 static u32 psx_mod_memory_address(CPUState*, u32, u32, u32 address) { return address; }

@@ -35,14 +35,14 @@ struct Capture {
 enum : size_t { LONGEST_PATH = 767, MOST_WAITING = 4, MOST_WAITING_BYTES = 64 << 20 };
 
 std::string s_path = "overlay_captures.json";
-CaptureHistory s_history; // the writer's, once it runs
+CaptureHistory s_history; // only used by the writer while that runs
 std::thread s_writer;
 std::mutex s_lock;
 std::condition_variable s_changed;
 std::deque<Capture> s_waiting;
 bool s_writes, s_stops;
 std::atomic<bool> s_failed;
-u32 s_written, s_reported; // captures
+u32 s_written, s_reported; // numbers of captures
 
 void write_all() {
     std::unique_lock lock(s_lock);
@@ -63,8 +63,8 @@ void write_all() {
     }
 }
 
-// Limits what is pending: a game that constantly changes its code would produce more than any disk can write. What is left out
-// still counts as new.
+// Returns whether there is room for another pending capture. A game that constantly changes its code would produce more
+// captures than any disk can write. Code that is left out still counts as new.
 bool has_room() {
     std::lock_guard lock(s_lock);
     size_t bytes = 0;
@@ -90,7 +90,7 @@ struct Pause {
 Pause s_between_looks = {120, 2000, 0, 0}, s_between_captures = {300, 5000, 0, 0};
 bool s_enabled;
 OverlayCaptureCounts s_counts;
-u64 s_interpreted; // blocks, up to the last check
+u64 s_interpreted; // interpreted blocks up to the last check
 
 bool take(const char* reason) {
     Capture capture = {code_evidence_capture(), reason};
@@ -135,7 +135,7 @@ void overlay_capture_set_enabled(bool on) {
     if (!on) code_evidence_stop();
 }
 
-// Starts with the game: until then only the kernel's code runs, which is the same for everyone.
+// Recording starts with the game. Until then only the kernel's code runs, which is the same for everyone.
 bool overlay_autocapture_tick() {
     if (!s_enabled) return false;
     if (!g_code_evidence && game_has_started()) code_evidence_start();

@@ -9,27 +9,30 @@
 
 #include <string>
 
-// False when the path is too long.
+// Returns false if the path is too long.
 bool overlay_capture_set_path(const std::string& path);
 // Keeps a log of all captures beside the file, and copies of them in `folder` if that isn't empty.
 void overlay_capture_configure_history(bool enabled, const std::string& folder, const std::string& game_id);
 void overlay_capture_set_enabled(bool on);
 
-// Call at each vertical blank. True: a capture has been written since the last call, so there is something to compile.
+// Call at each vertical blank. Returns true if a capture has been written since the last call, so that there is something to
+// compile.
 bool overlay_autocapture_tick();
 // Call when code that hasn't been captured is about to be replaced.
 void overlay_capture_preserve();
-// Captures what is new. False if nothing is.
+// Captures all new code. Returns false if there is none.
 bool overlay_capture_write_json();
 
 bool overlay_capture_is_writing();
-void overlay_capture_wait_pending(); // until the latest one is written; older ones that are still pending are dropped
+// Waits until the latest capture is written. Older captures that are still pending are dropped.
+void overlay_capture_wait_pending();
 
 struct OverlayCaptureCounts {
     u32 captures; // taken in this run
-    u32 windows;  // stretches of code in them
+    u32 windows;  // stretches of code in these captures
     u64 pace;     // blocks that were interpreted between the last two checks for new code
 };
 OverlayCaptureCounts overlay_capture_counts();
 bool overlay_capture_is_enabled();
-u64 overlay_autocapture_ms_since_sample(); // since the last check for new code; 0 before the first
+// Returns the milliseconds since the last check for new code, or 0 before the first check.
+u64 overlay_autocapture_ms_since_sample();

@@ -70,7 +70,7 @@ u64 signature_of(const std::string& content) {
 
 // --- The files ---
 
-// Returns the name that the capture has in the folder, or a free one.
+// Returns the name under which the folder already has the capture. If it doesn't have it yet, returns a free name.
 std::string history_name(const std::string& folder, const std::string& content, u64 signature, bool& is_there) {
     std::string name = text("%s/%016llX.json", folder.c_str(), (unsigned long long)signature), other;
     is_there = true;
@@ -82,7 +82,7 @@ std::string history_name(const std::string& folder, const std::string& content, 
     }
 }
 
-// Keeps the newest files.
+// Removes all but the newest files.
 void prune_history(const std::string& folder) {
     constexpr size_t MOST_FILES = 32;
     constexpr uintmax_t MOST_BYTES = 100 << 20;
@@ -99,7 +99,7 @@ void prune_history(const std::string& folder) {
     }
 }
 
-// Without white space between the values.
+// Removes the white space between the values.
 std::string on_one_line(const std::string& json) {
     std::string out;
     bool is_string = false;

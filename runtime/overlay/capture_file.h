@@ -1,4 +1,4 @@
-// A capture on the disk.
+// Writes captures to the disk.
 #pragma once
 
 #include "runtime/overlay/evidence.h"
@@ -13,6 +13,6 @@ struct CaptureHistory {
     u64 last_signature = 0;
 };
 
-// Writes a capture to the folder PATH.d, unless it is already there, and over PATH. False: it failed, and the log says why.
+// Writes a capture to PATH, and to the folder PATH.d unless it is already there. Returns false if that fails; the log says why.
 bool capture_file_write(const std::string& path, const std::vector<CapturedWindow>& windows, const char* reason,
                         CaptureHistory& history);

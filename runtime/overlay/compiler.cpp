@@ -31,7 +31,7 @@ enum : size_t { LONGEST_COMMAND = 8191, TAIL = 8192, LONGEST_LINE = 1023 };
 
 std::vector<std::string> s_command;
 std::string s_folder, s_cache_root, s_captures;
-std::string s_degraded; // the first reason stays
+std::string s_degraded; // the first reason why nothing can be compiled
 OverlayBackend s_backend = BACKEND_GCC;
 
 __attribute__((format(printf, 1, 2))) void degrade(const char* format, ...) {
@@ -60,7 +60,7 @@ std::vector<std::string> split(const std::string& command) {
     return arguments;
 }
 
-// Paths that the command names must be there, or every run would fail.
+// Checks that the files and folders in the command exist. Otherwise every run would fail.
 void check_paths(const std::vector<std::string>& command) {
     for (size_t i = 0; i < command.size(); i++)
         for (const std::string flag : {"--toveliler", "--runtime-include"}) {
@@ -93,21 +93,21 @@ std::vector<std::string> own_command() {
 // --- One run, on a thread of its own ---
 
 struct Run {
-    std::string tail; // of its output
+    std::string tail; // end of the tool's output
     bool has_result = false;
-    u32 ok = 0, failed = 0, skipped = 0; // as the tool says
-    u32 refused = 0;                     // libraries that we couldn't use, and lines that made no sense
+    u32 ok = 0, failed = 0, skipped = 0; // as reported by the tool
+    u32 refused = 0;                     // libraries that were refused, and lines that couldn't be parsed
     int exit_code = -1;
 };
 
-// Libraries that the tool has reported, in all runs.
+// Statistics of the libraries that the tool has reported in all runs.
 struct Publications {
     u32 most_ready, prepared, retried, given_up;
     bool is_preparing;
     u64 total_us, longest_us, last_us;
 };
 
-std::mutex s_lock; // for these
+std::mutex s_lock; // protects the variables below
 Run s_run;
 std::deque<Library*> s_ready;
 bool s_is_over, s_is_stopping;
@@ -174,7 +174,7 @@ void refuse_output() {
     s_run.refused++;
 }
 
-// `line` is the last line, as far as it has been read.
+// Splits the tool's output into lines. `line` is the part of the current line that has been read.
 struct Lines {
     std::string line;
     bool is_cut = false;
@@ -203,7 +203,8 @@ void keep_output(const char* text, size_t size) {
     if (s_run.tail.size() > TAIL) s_run.tail.erase(0, s_run.tail.size() - TAIL);
 }
 
-// With the lock held, so that stopping the run either finds a process to kill, or keeps it from being started.
+// Starts the tool while holding the lock. So when a run is stopped, there is either a process to kill, or the process isn't
+// started anymore.
 bool start_tool(const ProcessStart& start, std::string& error) {
     std::lock_guard lock(s_lock);
     return !s_is_stopping && s_process.start(start, &error);
@@ -234,7 +235,8 @@ void run_tool(const ProcessStart start) {
 
 // --- The result of a run ---
 
-enum : u32 { MOST_FAILS = 3 }; // in a row, until there is something new to compile
+// After this many failures in a row, the tool doesn't run again until there is something new to compile.
+enum : u32 { MOST_FAILS = 3 };
 
 void note_failure() {
     enum : u64 { FIRST_PAUSE_MS = 1000, LONGEST_PAUSE_MS = 300000 };
@@ -358,7 +360,7 @@ bool autocompile_request() {
 bool autocompile_poll_main() {
     if (!s_is_running) return false;
     std::unique_lock lock(s_lock);
-    if (!s_ready.empty()) { // one per frame
+    if (!s_ready.empty()) { // only one library per frame
         Library* library = s_ready.front();
         s_ready.pop_front();
         lock.unlock();
@@ -375,7 +377,8 @@ bool autocompile_poll_main() {
 
 void autocompile_shutdown() {
     if (!s_is_running) return;
-    std::string work = library_folder() + "/work."; // the tool's temporary folder, which it can't remove when it is killed
+    // The tool's temporary folder. The tool can't remove it when it is killed.
+    std::string work = library_folder() + "/work.";
     {
         std::lock_guard lock(s_lock);
         s_is_stopping = true;

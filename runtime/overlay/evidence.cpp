@@ -19,14 +19,16 @@ namespace {
 enum : u32 { PAGE = 0x1000, PAGES = RAM_BYTES_MAX / PAGE, WORDS = RAM_BYTES_MAX / 4, USER_RAM = 0x10000 };
 enum : u32 { KSEG0 = 0x80000000, BLOCK_WORDS = (1 << WATCH_SHIFT) / 4, RA = 31 };
 
-std::bitset<WORDS> s_seen, s_executed, s_called; // blocks that the guest came to; instructions; functions
+// One bit for each word of RAM: blocks that the guest has reached, instructions that ran, and functions that were called.
+std::bitset<WORDS> s_seen, s_executed, s_called;
 std::bitset<PAGES> s_new_pages;
 u32 s_news;
 u64 s_learned;
 
-// Blocks that have been new, by a hash of address and content: they aren't new again when the game reloads them.
+// Hashes of the addresses and contents of all blocks that have been new. These blocks don't count as new again when the game
+// reloads them.
 enum : u32 { MOST_KNOWN = 1 << 16, SLOTS = 2 * MOST_KNOWN };
-u64* s_known; // allocated while evidence is taken
+u64* s_known; // allocated while evidence is recorded
 u32 s_known_count;
 
 bool learn(u64 block) {
@@ -45,11 +47,12 @@ u32 word_at(u32 word) {
     return value;
 }
 
-// Only KSEG0, where programs run, and not the kernel, which has its own translation.
+// Returns whether the address belongs to a program. Programs run in KSEG0. The kernel doesn't count, because it has its own
+// translation.
 bool is_program_code(u32 pc) { return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM; }
 u32 word_of(u32 pc) { return (pc & g_psx_ram_mask) / 4; }
 
-// Whether the guest got here by a call, which is right before the return address.
+// Returns whether the guest got here by a call. The call and its delay slot are right before the return address.
 bool is_call(const CPUState* ctx, u32 pc) {
     u32 call = ctx->gpr[RA] - 8, word;
     if (!psx_peek_word(call, &word)) return false;
@@ -58,7 +61,7 @@ bool is_call(const CPUState* ctx, u32 pc) {
     return i.opcode() == OP_SPECIAL && i.function() == FN_JALR && ctx->gpr[i.rs()] == pc;
 }
 
-// Marks a block up to its branch and the delay slot, and returns a hash of it.
+// Marks the instructions of a block, up to its branch and the delay slot, and returns a hash of them.
 u64 mark_block(u32 first) {
     u64 hash = first;
     u32 end = g_psx_ram_size / 4, slot = 0;
@@ -94,7 +97,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     const u32 word = word_of(pc);
     if (s_seen.test(word)) return false;
     s_seen.set(word);
-    // Translated code doesn't count: the interpreter only runs a few of its instructions, when an event is due among them.
+    // Translated code doesn't count. The interpreter only runs a few of its instructions, when an event is due among them.
     if (program_code_covers(pc, ANY_SEGMENT) || overlay_code_covers(pc)) return true;
     const bool called = is_call(ctx, pc);
     if (called) s_called.set(word);
@@ -143,7 +146,7 @@ static bool page_has_code(u32 page) {
     return false;
 }
 
-// With the neighboring pages, because functions extend beyond the part that ran.
+// Returns the pages with code and their neighbors, because functions may extend beyond the part that ran.
 static std::bitset<PAGES> pages_around_code() {
     std::bitset<PAGES> code;
     for (u32 page = USER_RAM / PAGE; page < g_psx_ram_size / PAGE; page++) code.set(page, page_has_code(page));

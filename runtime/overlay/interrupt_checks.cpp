@@ -1,5 +1,5 @@
-// Block ends of library functions in the common form (overlay_library.h). For experiments, their interrupt checks can be left
-// out; the interpreter makes up for them when it runs next. Devices are not affected.
+// Handles the block ends of library functions in the common form (overlay_library.h). For experiments, their interrupt checks
+// can be left out. The interpreter makes up for them when it runs next. Devices are not affected.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/memory/memory.h"
@@ -7,7 +7,7 @@
 
 static struct {
     bool suppressed, ignores_cdrom;
-    u32 rate; // while suppressed, only every `rate`th check is made; 0: none
+    u32 rate; // while suppressed, only every `rate`th check is made, or none if 0
     u32 budget;
     u64 calls, left_out;
     u64 last_cycle;

@@ -1,4 +1,4 @@
-// Opens overlay libraries. Whatever is wrong with one, its functions stay interpreted.
+// Opens overlay libraries. If anything is wrong with a library, its functions stay interpreted.
 #include "runtime/overlay/overlay_local.h"
 
 #include "platform/libraries.h"
@@ -44,12 +44,13 @@ void (*library_function(const Library& library, u32 address))(CPUState*) {
 
 bool library_is_whole(const std::string& path, std::string& error) {
     Manifest manifest;
-    parse_manifest(manifest_path(path), manifest); // its result doesn't count: BIOS modules have no functions there
+    // The result doesn't matter here, because the manifests of BIOS modules list no functions.
+    parse_manifest(manifest_path(path), manifest);
     error = "there is no manifest for the file";
     return manifest.has_file && fits_manifest(path, manifest, error);
 }
 
-// Checks that library and manifest belong together: one of them may just have been replaced.
+// Checks that the library and its manifest belong together. One of them may just have been replaced.
 static bool is_pair(const Library& library) {
     auto pair_id = symbol<u64 (*)()>(library, "overlay_pair_id");
     return library.manifest.has_pair ? pair_id && pair_id() == library.manifest.pair_id : !pair_id;

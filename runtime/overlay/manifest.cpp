@@ -19,7 +19,7 @@ int hex_digit(char c) {
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
-// The fields of one line.
+// Reads the fields of a line one by one.
 class Fields {
 public:
     explicit Fields(std::string_view text) : rest_(text) { skip_blanks(); }

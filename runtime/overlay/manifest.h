@@ -31,16 +31,16 @@ struct Manifest {
     u32 file_size = 0, file_crc = 0;
 };
 
-// False if the file is missing or invalid.
+// Returns false if the file is missing or invalid.
 bool parse_manifest(const std::string& path, Manifest& manifest);
 bool parse_manifest_text(std::string_view text, Manifest& manifest);
 
-// Whether the function's entry is in one of its ranges, and all of these are in memory.
+// Returns whether the function's entry is in one of its ranges, and all ranges are within RAM.
 bool man_structurally_valid(const ManifestFunction& function);
 
 // Parses a library's file name, RRRRRRRR_QQQQQQQQ.so or RRRRRRRR_QQQQQQQQ_ZZZZZZZZ.so: the address of the code that it was made
 // from, and a tag that distinguishes it from others.
 int psx_overlay_cache_name_parse(const char* name, u32* region, u32* tag);
 std::string manifest_path(const std::string& library);
-// Whether the library's file exists and is undamaged.
+// Returns whether the library's file exists and is undamaged. If not, `error` says what is wrong.
 bool fits_manifest(const std::string& library, const Manifest& manifest, std::string& error);

@@ -17,16 +17,16 @@ struct NativeFunction {
     u32 address, crc, range_count;
     const PsxCodeRange* ranges;
     PsxCode code;     // null until its library is loaded
-    Library* library; // null: compiled in
+    Library* library; // null if compiled into the program
     enum { UNKNOWN, LOADED, OTHER } in_memory;
-    u32 generation; // of the function's memory when it was last compared
+    u32 generation; // of the function's memory at the last comparison
     bool blocked;
     u32 found;
     u32 agreed = 0; // how often the shadow diff (shadow.h) found no difference
 
     Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
 };
-// By address, and for each address in the order in which they are tried.
+// Sorted by address. Functions for the same address are in the order in which they are tried.
 std::vector<NativeFunction> s_functions;
 std::vector<NativeFunction> s_added; // not in s_functions yet
 
@@ -45,7 +45,7 @@ bool is_tried_before(const NativeFunction& a, const NativeFunction& b) {
     return a.address != b.address ? a.address < b.address : a.tier() > b.tier();
 }
 
-// New functions are tried before existing ones of the same tier.
+// Adds functions to s_functions. New functions are tried before existing ones of the same tier.
 void add_functions(std::vector<NativeFunction>& more) {
     std::stable_sort(more.begin(), more.end(), is_tried_before);
     std::vector<NativeFunction> all(s_functions.size() + more.size());
@@ -64,7 +64,7 @@ bool is_in_ranges(const NativeFunction& f, u32 address) {
                        [&](const PsxCodeRange& r) { return address - physical_address(r.start) < r.length; });
 }
 
-// Whether the ranges hold only code that compilers produce, with every delay slot among the bytes that were compared.
+// Returns whether the ranges hold only code that compilers produce, and also contain the delay slots of all branches.
 bool ranges_delay_slots_hashed(const NativeFunction& f) {
     auto word = [](u32 address) {
         u32 value;
@@ -182,7 +182,8 @@ bool native_code_add(Library* library) {
 
 void native_code_added() {
     if (s_added.empty()) return;
-    std::reverse(s_added.begin(), s_added.end()); // later libraries were made from more of the guest's code
+    // Later libraries come first, because they were made from more of the guest's code.
+    std::reverse(s_added.begin(), s_added.end());
     add_functions(s_added);
     s_added.clear();
 }

@@ -1,4 +1,4 @@
-// What the files that find and load overlay libraries share.
+// Declarations that the files for finding and loading overlay libraries share.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -10,7 +10,7 @@
 // --- Libraries (cache.cpp, library.cpp) ---
 
 enum : u32 { MAX_LIBRARIES = 4096, MAX_FUNCTIONS = 0x10000 };
-enum Tier : u8 { TIER_TCC = 1, TIER_GCC = 2, TIER_BUILT_IN = 3 }; // the higher one is preferred
+enum Tier : u8 { TIER_TCC = 1, TIER_GCC = 2, TIER_BUILT_IN = 3 }; // higher tiers are preferred
 
 struct Library {
     std::string path;
@@ -25,15 +25,16 @@ struct Library {
 
     Library() = default;
     Library(const Library&) = delete;
-    ~Library(); // don't destroy a library whose functions may be running
+    // A library must not be destroyed while its functions may be running.
+    ~Library();
 };
 
-// Whether the file matches its manifest. The system's loader doesn't check what it maps: an incomplete file would crash the
-// program.
+// Returns whether the file matches its manifest. The system's loader doesn't check what it maps, so an incomplete file would
+// crash the program.
 bool library_is_whole(const std::string& path, std::string& error);
 // Opens the library's file and checks it against its manifest. Returns false if it is refused; the loader message says why.
 bool library_open_checked(Library& library);
-// Passes the runtime's entry points to the library. Emulation thread only.
+// Passes the runtime's entry points to the library. Must be called on the emulation thread.
 void library_start(Library& library);
 // Returns the function for a guest address in the common form, which every library has.
 void (*library_function(const Library& library, u32 address))(CPUState*);
@@ -41,17 +42,20 @@ void (*library_function(const Library& library, u32 address))(CPUState*);
 // Returns the folder for this build's libraries. `tier` is the compiler: "gcc" or "tcc".
 std::string overlay_tier_folder(const char* tier);
 std::vector<std::string> overlay_library_paths();
-std::string overlay_codegen_variable(); // tells our translator for which build it works; it refuses any other
+// Returns the environment variable that tells our translator for which build it works. The translator refuses to work for any
+// other build.
+std::string overlay_codegen_variable();
 
 // --- Their functions (native_code.cpp) ---
 
-// Adds a library. Returns false if there is no room for all of its functions. They can run after native_code_added().
+// Adds a library. Returns false if there is no room for all of its functions. The functions can run after the next call of
+// native_code_added().
 bool native_code_add(Library* library);
 void native_code_added();
 // Permanently blocks all functions that contain this address and match the code in memory. Returns false if there are none.
 bool native_code_forbid(u32 address);
-// Whether the shadow diff has to check the function at `entry`. If `place` is 0, a function is checked until it has agreed
-// often enough, else whenever it contains that address.
+// Returns whether the shadow diff has to check the function at `entry`. If `place` is 0, a function is checked until it has
+// agreed often enough. Otherwise it is checked whenever it contains the address `place`.
 bool native_code_needs_check(u32 entry, u32 place);
 void native_code_agreed(u32 entry);
 
@@ -71,6 +75,6 @@ void image_warm_end();
 
 // --- Messages ---
 
-// Keeps the text for overlay_loader_last_msg.
+// Sets the text that overlay_loader_last_msg returns.
 void set_loader_message(const char* format, ...) __attribute__((format(printf, 1, 2)));
 PsxOverlayCallbacks* overlay_loader_callbacks();

@@ -12,7 +12,8 @@
 
 static bool s_compiles, s_has_request;
 
-// Whether earlier runs left captures. They may not have been compiled yet, or only for an older version of the program.
+// Returns whether earlier runs left captures. These may not have been compiled yet, or only for an older version of the
+// program.
 static bool has_captures(const std::string& captures) {
     std::error_code error;
     return std::filesystem::exists(captures + ".d", error);

@@ -8,7 +8,7 @@
 
 void overlay_loader_set_diff_mode(int on);
 int overlay_loader_get_diff_mode();
-// Checks only functions that cover this address, however often they agree; 0 for all functions.
+// Limits the checks to functions that contain this address, however often they have agreed. 0 selects all functions again.
 void overlay_loader_set_diff_address(u32 address);
 
 enum DivergenceKind : u32 {
@@ -23,11 +23,11 @@ enum DivergenceKind : u32 {
 };
 
 struct Divergence {
-    u64 sequence; // of the check
+    u64 sequence; // number of the check
     u32 address;  // where translated code was entered
     DivergenceKind kind;
-    u32 index;               // of the register
-    u64 native, interpreted; // what differs
+    u32 index;               // number of the register
+    u64 native, interpreted; // the values that differ
     u64 native_cycles, interpreter_cycles;
     u32 native_stores, interpreter_stores;
     u32 pc, store_address;

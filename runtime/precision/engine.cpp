@@ -1,4 +1,4 @@
-// The geometry engine's side of precise geometry: notes each position before it is rounded.
+// The geometry engine's part of precise geometry. It notes each position before the position is rounded.
 #include "runtime/precision/precision_local.h"
 
 #include <algorithm>
@@ -17,7 +17,8 @@ void push(u32 latest) {
 // Returns the note that was pushed last, so that more can be added to it.
 PGXPValue& pushed() { return g_notes.notes[g_notes.reg.gte[SXY2] % NOTES]; }
 
-// Positions inside the screen's limits may have been corrected by some pixels when projection is preserved.
+// Returns whether the position may have been corrected by some pixels. That happens to positions inside the screen's limits
+// when projection is preserved.
 bool in_wide_window(i32 pixel) { return g_notes.preserve_projection && pixel >= -1023 && pixel <= 1022; }
 
 } // namespace
@@ -99,7 +100,7 @@ struct Exact {
     bool precise;
 };
 
-// A 16-bit element in one half of a register.
+// Returns the exact value of a 16-bit element in one half of a register. If it is unknown, returns the register's own value.
 Exact element(const PGXPValue& note, int side, i16 live) {
     const i32 precise = precise_half(note, side);
     const bool known = is_current(note) && (note.flags & HALF_VALID[side]) && half_of(note.value, side) == live &&
@@ -108,7 +109,8 @@ Exact element(const PGXPValue& note, int side, i16 live) {
     return {double(live), false};
 }
 
-// A register that holds one number. Its exact value is in `scalar`, or in the low half of `note`.
+// Returns the exact value of a register that holds one number. It is in `scalar`, or in the low half of `note`. If neither is
+// valid, returns the register's own value.
 Exact number(const PGXPScalar& scalar, const PGXPValue& note, i32 live) {
     if (is_current(scalar, u32(live))) return {scalar.exact, true};
     const bool is_half = is_current(note) && note.value == u32(live) && (note.flags & PGXP_Y_VALID) && live == i16(live) &&

@@ -31,7 +31,7 @@ u32 number_of(u32 reg, u32 live) {
     return number;
 }
 
-// A register's value, with its fraction if that is known.
+// The value of a register, with its fraction if that is known.
 struct Operand {
     double value;
     bool precise;
@@ -48,7 +48,7 @@ Operand operand(u32 reg, u32 live) {
 
 // --- Arithmetic on positions ---
 
-// One half of an operand, in 16.16, as a term of a sum.
+// One half of an operand as a term of a sum, in 16.16 format.
 struct HalfTerm {
     i64 value;
     bool precise, loose;
@@ -142,7 +142,7 @@ std::optional<double> shifted(u32 reg, u32 live, u32 by, bool left, bool arithme
     return std::ldexp(p.value, left ? int(by) : -int(by));
 }
 
-// The register that the instruction copies unchanged; 0: none.
+// Returns the register that the instruction copies unchanged, or 0 if there is none.
 u32 moved_register(Instruction i) {
     const u32 op = i.opcode(), f = i.function();
     if (op == OP_ADDI || op == OP_ADDIU) return i.immediate() ? 0 : i.rs();
@@ -152,7 +152,8 @@ u32 moved_register(Instruction i) {
     return !can_move || (i.rs() && i.rt()) ? 0 : i.rs() | i.rt();
 }
 
-// True for bitwise operations and LUI, which may leave half of a word unchanged. Other arithmetic is only followed in CPU mode.
+// Returns true for bitwise operations and LUI, which may leave half of a word unchanged. Other arithmetic is only followed in
+// CPU mode.
 bool keeps_halves(Instruction i) {
     const u32 op = i.opcode(), f = i.function();
     return op == OP_SPECIAL ? f >= FN_AND && f <= FN_NOR : op >= OP_ANDI && op <= OP_LUI;
@@ -233,7 +234,7 @@ Outcome with_immediate(Instruction i, u32 result, u32 a) {
 
 // --- Loads and stores ---
 
-// Returns the note's number; 0: the note is no longer valid.
+// Returns the number of a note, or 0 if the note is no longer valid.
 static u32 still_current(u32 number) { return is_current(note(number)) ? number : 0; }
 
 static u32 loaded_half(u32 address, u32 value) {

@@ -1,4 +1,4 @@
-// The notes themselves: where they are stored, when they become invalid, and how a checkpoint restores them.
+// Stores the notes, invalidates them, and restores them when a checkpoint is rolled back.
 #include "runtime/precision/precision_local.h"
 
 #include "runtime/memory/memory.h"

@@ -9,19 +9,21 @@
 
 enum PgxpFlag : u16 {
     PGXP_X_VALID = 0x01, // x16 is the exact value of the word's low half
-    PGXP_Y_VALID = 0x02, // y16, of its high half
+    PGXP_Y_VALID = 0x02, // y16 is the exact value of the word's high half
     PGXP_Z_VALID = 0x04,
     PGXP_PROJECTION = 0x08,
-    PGXP_X_LOOSE = 0x10, // the half isn't the floor of x16, which may be anywhere in (half - 1, half + 2)
+    // The half isn't x16 rounded down. x16 may be anywhere in (half - 1, half + 2).
+    PGXP_X_LOOSE = 0x10,
     PGXP_Y_LOOSE = 0x20,
-    PGXP_UNCLAMPED = 0x40 // projected beyond the screen's limits; projection[2] is the full depth
+    // The position was projected beyond the screen's limits, and projection[2] is the full depth.
+    PGXP_UNCLAMPED = 0x40
 };
 
 struct PGXPValue {
     i32 x16, y16; // 16.16 pixels
     u16 z, flags;
-    u32 value;           // the guest word for which this was noted
-    u32 generation;      // the one in which this was noted; 0: never current
+    u32 value;           // the guest word that the note belongs to
+    u32 generation;      // generation of the note; 0 is never current
     float projection[4]; // before the perspective division
 };
 static_assert(sizeof(PGXPValue) == 36);
@@ -35,19 +37,22 @@ int pgxp_set_cpu_mode(int on);
 int pgxp_cpu_mode();
 int pgxp_set_projection_tracking(int on);
 int pgxp_projection_tracking();
-void pgxp_set_tolerance(float pixels); // how far a vertex may move; negative: any distance
+// Sets how many pixels a vertex may be moved by its precise position. Any distance is allowed if this is negative.
+void pgxp_set_tolerance(float pixels);
 float pgxp_tolerance();
-int pgxp_set_position_fallback(int on); // vertices without a note may take one from the same place on the screen
+// Lets vertices without a note use one from the same place on the screen.
+int pgxp_set_position_fallback(int on);
 int pgxp_position_fallback();
-int pgxp_set_preserve_projection(int on); // keep positions beyond the screen's limits
+int pgxp_set_preserve_projection(int on); // keeps positions beyond the screen's limits
 int pgxp_preserve_projection();
-int pgxp_set_culling(int on); // precise positions decide which faces are back faces
+int pgxp_set_culling(int on); // lets precise positions decide which faces are back faces
 int pgxp_culling();
 
 // --- Invalidating notes ---
 void pgxp_invalidate_all();
 void pgxp_invalidate_word(u32 address);
-int pgxp_suppress_begin(); // may be nested; nothing is noted until the matching end
+// Stops all notes until the matching end. Calls may be nested.
+int pgxp_suppress_begin();
 int pgxp_suppress_end();
 
 // --- Rollback. Checkpoints nest, but only the outermost one is saved and restored ---
@@ -82,8 +87,9 @@ struct PGXPMvmva {
 void pgxp_gte_push_sxy(i32 x16, i32 y16, u16 depth, u32 sxy);
 void pgxp_gte_mark_unclamped(u32 depth);
 void pgxp_gte_set_projection(const float projection[4]);
+// Projects a vertex precisely. Returns 0 if that fails, 2 if the engine clamps its own result, and 1 otherwise.
 int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int ir2, int sz3, u32 plane, int ofx, int ofy,
-                         i64 x_num, i64 x_den, i32* x16, i32* y16); // 0: failed; 2: the engine clamps its result; else 1
+                         i64 x_num, i64 x_den, i32* x16, i32* y16);
 int pgxp_ppp_accept(i32 x16, i32 y16, u32 sxy);
 void pgxp_gte_reg_written(u32 reg, u32 value);
 void pgxp_gte_op_end(u32 command);
@@ -119,7 +125,7 @@ struct PGXPSessionResult {
 };
 struct PGXPSessionReport {
     i32 config[3];      // geometry, perspective, CPU mode
-    i32 environment[4]; // the same and culling; -1: unset
+    i32 environment[4]; // geometry, perspective, CPU mode, culling; -1 if unset
     i32 mod_request, mod_cpu_mode, mod_culling, mod_only, netplay;
 };
 static_assert(sizeof(PGXPSessionReport) == 48);
@@ -158,7 +164,7 @@ struct PGXPTriangleRecord {
     struct {
         u32 word;
         i32 x16, y16;
-        u16 depth, from; // from: what pgxp_get_precise_vertex returned
+        u16 depth, from; // `from` is the result of pgxp_get_precise_vertex
     } vertex[3];
     u32 unused[3];
 };
@@ -172,10 +178,11 @@ struct PGXPMissRecord {
 };
 static_assert(sizeof(PGXPMissRecord) == 24);
 void pgxp_note_triangle_detail(const PGXPTriangleRecord* record);
-// Each returns how many records were ever written. A record's index is its sequence modulo the capacity.
+// Each of these returns the number of records that were ever written. The index of a record is its sequence modulo the
+// capacity.
 u64 pgxp_store_ring(const PGXPStoreRecord** ring, u32* capacity);
 u64 pgxp_tri_ring(const PGXPTriangleRecord** ring, u32* capacity);
 u64 pgxp_word_miss_ring(const PGXPMissRecord** ring, u32* capacity);
-void pgxp_set_trace_sources(u32 (*pc)(), u32 (*frame)()); // starts the records
+void pgxp_set_trace_sources(u32 (*pc)(), u32 (*frame)()); // also starts recording
 enum PgxpShadowKind { PGXP_MEMORY, PGXP_GPR, PGXP_GTE };
 int pgxp_debug_shadow(int kind, u32 index, int* current, PGXPValue* out);

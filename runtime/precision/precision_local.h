@@ -1,4 +1,4 @@
-// What the files of precise geometry share: all notes, and the rules for trusting them.
+// Declarations that the files of precise geometry share: the notes, and the rules for trusting them.
 #pragma once
 
 #include "runtime/precision/precision.h"
@@ -7,7 +7,7 @@
 #include <cmath>
 #include <initializer_list>
 
-constexpr int PGXP_HI = 32, PGXP_LO = 33; // after the general registers
+constexpr int PGXP_HI = 32, PGXP_LO = 33; // these follow the general registers
 constexpr i32 PIXEL = 0x10000;
 
 // The exact value of a register that holds only an integer.
@@ -23,10 +23,11 @@ struct RegisterNotes {
 };
 
 struct PrecisionNotes {
-    PGXPValue* notes; // the latest NOTES; allocated when first enabled, then kept
-    u32 latest;       // number of the latest note
+    // The latest notes, as a ring of NOTES entries. Allocated when first enabled, and then kept.
+    PGXPValue* notes;
+    u32 latest; // number of the latest note
     RegisterNotes reg;
-    u32 now = 1; // current generation; the next one invalidates all notes
+    u32 now = 1; // current generation; incremented to invalidate all notes
     bool enabled, cpu_mode, projection_tracking, preserve_projection;
     bool deferred_invalidate; // an invalidation was requested while suppressed
     bool is_recorded;         // every store is recorded
@@ -40,7 +41,8 @@ inline bool is_current(const PGXPValue& v) { return v.generation == g_notes.now;
 inline bool is_current(const PGXPScalar& s, u32 live) { return s.generation == g_notes.now && s.raw == live; }
 inline PGXPValue unknown(u32 word) { return {0, 0, 0, 0, word, g_notes.now, {}}; }
 
-// Enough for some seconds of a busy scene. Notes that are still in use are renewed in time (keep_in_use).
+// Number of notes that are kept, which is enough for some seconds of a busy scene. Notes that are still in use are renewed in
+// time (keep_in_use).
 constexpr u32 NOTES = 1 << 16;
 constexpr PGXPValue NO_NOTE = {};
 inline const PGXPValue& note(u32 number) {
@@ -70,7 +72,7 @@ inline void set_word(u32* word, u32 number) {
     *word = number;
 }
 
-// Call when a word's note is used: renews the note before it is overwritten.
+// Renews the note of a word before the note is overwritten. Call whenever the note is used.
 inline void keep_in_use(u32* word) {
     if (g_notes.latest - *word > NOTES / 2) set_word(word, new_note(PGXPValue(note(*word))));
 }
@@ -94,7 +96,8 @@ inline bool has_depth(const PGXPValue& v, u32 live) {
     return is_current(v) && v.value == live && (v.flags & (WHOLE | PGXP_UNCLAMPED)) == WHOLE && v.z;
 }
 
-// Whether `precise` could have been rounded to `pixel`. `wide`: the position may have been corrected by some pixels.
+// Returns whether `precise` could have been rounded to `pixel`. If `wide` is set, the position may have been corrected by some
+// pixels.
 inline bool is_plausible(i64 precise, i32 pixel, bool loose, bool wide) {
     const i64 off = precise - i64(pixel) * PIXEL;
     if (loose) return off > -PIXEL && off < 2 * PIXEL;

@@ -1,4 +1,4 @@
-// Switches of precise geometry, how they are set at start-up, and its counters and records.
+// The settings of precise geometry, how they are chosen at start-up, and its counters and records.
 #include "runtime/precision/precision_local.h"
 
 #include "platform/environment.h"

@@ -12,7 +12,7 @@ struct Candidate {
     bool loose[2];
     u16 depth;
     bool beyond; // outside the screen's limits, as preserve_projection allows
-    int source;  // as returned: 0 none, 1 from the same place on the screen, 2 the vertex's own
+    int source;  // 0 none, 1 from the same place on the screen, 2 the vertex's own
 };
 
 enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };

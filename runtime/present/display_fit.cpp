@@ -11,7 +11,7 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
         const int w = int(i64{aspect_num} * window_h / aspect_den);
         return {(window_w - w) / 2, 0, w, window_h};
     }
-    return {0, (window_h - int(height) + 1) / 2, window_w, int(height)}; // the lower bar gets an odd row
+    return {0, (window_h - int(height) + 1) / 2, window_w, int(height)}; // an odd row goes to the lower bar
 }
 
 WindowRect display_fit_part(WindowRect screen, ScreenPart part) {
@@ -21,7 +21,7 @@ WindowRect display_fit_part(WindowRect screen, ScreenPart part) {
 
 bool narrow_aspect(int width, int widest, int* num, int* den) {
     const i64 n = *num, d = *den;
-    // The width that the picture needs, in the guest's pixels, with half of what is wider than 4:3 on each side.
+    // The width that the picture needs, in the guest's pixels. Half of what is wider than 4:3 is on each side.
     const bool wider = n > 0 && d > 0 && 3 * n > 4 * d;
     const i64 needed = wider ? width + 2 * ((4 * d + width * (3 * n - 4 * d)) / (8 * d)) : width;
     if (widest >= needed) return false;

@@ -3,12 +3,14 @@
 
 #include "runtime/gpu/display.h"
 
-struct WindowRect { // from the window's lower left
+// x and y are the distance from the window's lower left corner.
+struct WindowRect {
     int x, y, w, h;
 };
 WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
 
-WindowRect display_fit_part(WindowRect screen, ScreenPart part); // of a picture that doesn't cover the whole screen
+// Returns the place of a picture that covers only a part of the screen.
+WindowRect display_fit_part(WindowRect screen, ScreenPart part);
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
     return r.x > 0 || r.y > 0 || r.w < window_w || r.h < window_h;

@@ -53,7 +53,7 @@ bool Parser::next_line() {
     return true;
 }
 
-// The line's next word, cut to `most` letters; "" at its end.
+// Returns the next word of the line, cut to `most` letters. Returns "" at the end of the line.
 std::string Parser::word(size_t most) {
     at = std::min(text.find_first_not_of(" \t", at), text.size());
     const size_t end = std::min(text.find_first_of(" \t\r\n#", at), text.size());
@@ -147,7 +147,7 @@ bool add_uniform(Parser& p) {
     return true;
 }
 
-// A directive with a choice of two words; the second one sets the field.
+// A directive that chooses between two words. The second word sets the field.
 struct Choice {
     const char* directive;
     const char *off, *on;
@@ -308,5 +308,5 @@ std::string pfx_pass_program(const PfxPass& pass) {
         const std::string declaration = std::string(TYPES[u.count - 1]) + " " + u.name + ";";
         if (pass.shader.find(declaration) == std::string::npos) text += "uniform " + declaration + "\n";
     }
-    return text + "#line 1\n" + pass.shader; // errors then refer to the lines of the shader's own file
+    return text + "#line 1\n" + pass.shader; // makes errors refer to the lines of the shader's own file
 }

@@ -39,10 +39,11 @@ struct PfxUniform {
 struct PfxPass {
     std::string name;
     std::string shader;
-    float scale = 1; // of the output's size
+    float scale = 1; // size of the result, relative to the output
     bool is_float = false;
     bool nearest = false;
-    bool reruns = true;    // runs for generated pictures, too; otherwise they use the result for the last real picture
+    // Runs for generated pictures, too. Otherwise they use this pass's result for the last real picture.
+    bool reruns = true;
     bool screened = false; // lightens the window's picture instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
@@ -56,11 +57,12 @@ struct PfxChain {
     bool uses_mask = false, uses_depth = false;
 };
 
-// Returns false if the chain can't be used: it is then empty, and `error` says why, if possible with the line.
+// Loads a chain from a file. If the chain can't be used, returns false and leaves it empty. `error` then says why, with the
+// line if possible.
 bool pfx_chain_load_file(const std::string& path, PfxChain& chain, std::string& error);
-bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error); // bloom, fxaa, fxaa_hq
+bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error); // loads bloom, fxaa or fxaa_hq
 
-// Returns the text of the shader that a `shader` line names.
+// Loads the text of the shader that a `shader` line names.
 using PfxShaderLoader = bool (*)(const std::string& argument, const std::string& folder, std::string& shader,
                                  std::string& error);
 bool pfx_builtin_only(const std::string& argument, const std::string& folder, std::string& shader, std::string& error);
@@ -68,12 +70,12 @@ bool pfx_file_loader(const std::string& argument, const std::string& folder, std
 bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader, const std::string& folder,
                      PfxChain& chain, std::string& error);
 
-// Sets every uniform of that name in the chain; returns how many there were.
+// Sets every uniform of that name in the chain. Returns how many there are.
 int pfx_chain_set_uniform(PfxChain& chain, const std::string& name, int count, const float* values);
 
 // Returns the pass's fragment shader as it is compiled: with declarations of its inputs and uniforms.
 std::string pfx_pass_program(const PfxPass& pass);
 
 // --- Built-in effects (effect_presets.cpp) ---
-const char* pfx_builtin_shader(const std::string& name); // null: there is none of that name
+const char* pfx_builtin_shader(const std::string& name); // returns null if there is no such shader
 const char* pfx_builtin_preset(const std::string& name);

@@ -1,11 +1,11 @@
-// The built-in effects. A shader gets v_uv and the size of its target (u_size, u_rcp = 1 / u_size)
-// and writes o.
+// The built-in effects. A shader gets v_uv and the size of its target (u_size, and u_rcp = 1 / u_size), and writes its result
+// to o.
 #include "runtime/present/effect_chain.h"
 
 #include <iterator>
 
-// Smooths edges in the picture's lightness: follows an edge to both ends, and shifts the sample across it, more the closer it
-// is to an end.
+// Smooths edges between light and dark. The shader follows an edge to both ends, and shifts the sample across the edge. The
+// closer the sample is to an end, the larger the shift.
 static const char FXAA_FS[] = R"(
 uniform float u_quality;
 
@@ -122,8 +122,8 @@ pass fxaa
     uniform u_quality 1
 )";
 
-// A glow around bright things, never around the picture's flat parts such as text. Only its last pass has the size of the
-// window. Strength and threshold are the player's.
+// Adds a glow around bright things, but never around flat parts of the picture such as text. Only the last pass has the size of
+// the window. The player sets strength and threshold.
 static const char BLOOM_PFX[] = R"(pfx 1
 pass bright
     shader builtin:bloom_bright

@@ -1,5 +1,6 @@
-// Maps for effects that need more than the picture's colors: which parts may glow, and how far away things are. The renderer
-// has both in its surfaces' stencil and depth buffers; here they become textures that match the picture in the window.
+// Makes maps for effects that need more than the picture's colors: which parts may glow, and how far away things are. The
+// renderer keeps both in the stencil and depth buffers of its surfaces. The maps are textures that match the picture in the
+// window.
 #include "runtime/present/gl_effects_local.h"
 
 #include <cmath>
@@ -12,7 +13,8 @@ struct MapSource {
     int x0, y0, x1, y1;
     float left, right;
 };
-// A wide picture has two sources: its middle is copied from VRAM's surface, and only that one has its stencil and depth.
+// A wide picture has two sources. Its middle is copied from VRAM's surface, and only that surface has the stencil and depth for
+// the middle.
 static MapSource s_sources[2];
 static int s_source_count;
 static bool s_depth_wanted;
@@ -85,7 +87,7 @@ static const RemapProgram& remap_program(RemapProgram& p, const char* fragment) 
     return p;
 }
 
-// The mask or the depth map: a texture read from each surface, and the map made from these.
+// The mask map or the depth map. It is made from textures that hold a copy of each surface's stencil or depth.
 struct Map {
     GLenum format;
     const char* fragment;
@@ -93,7 +95,7 @@ struct Map {
     RemapProgram program = {};
     GlTarget surface_copy[2] = {}, target = {};
     bool valid = false;
-    bool tried = false; // for this picture
+    bool tried = false; // true if the map was already requested for this picture
 };
 
 static void remap(Map& map, const MapSource& s, const GlTarget& surface_copy) {

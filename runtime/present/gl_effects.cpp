@@ -29,7 +29,7 @@ namespace {
 struct Slot {
     PfxChain chain;
     bool loaded, failed;
-    u64 start; // when u_time was 0; 0: the chain hasn't run yet
+    u64 start; // when u_time was 0, or 0 if the chain hasn't run yet
     std::vector<PassObjects> passes;
 };
 
@@ -41,7 +41,7 @@ static struct {
     float bloom, bloom_threshold = 0.55f;
     int aa;
     std::string user_path, user_status;
-    bool user_path_is_fixed; // by the environment
+    bool user_path_is_fixed; // set by the environment
 } s_wanted;
 static struct { u64 bloom, aa, reused; } s_counts;
 
@@ -122,7 +122,7 @@ static bool load(int index) {
     return slot.loaded;
 }
 
-// Tells the renderer what to record besides colors, for the chains that are on.
+// Tells the renderer what it has to record besides colors for the chains that are on.
 static void update_needs() {
     bool mask = false, depth = false;
     for (int i = 0; i < SLOTS; i++) {
@@ -213,7 +213,7 @@ struct Run {
     const WindowRect& where; // in the window
     bool real;
     float seconds;
-    GLuint picture; // copied from the window; 0: not yet
+    GLuint picture; // copy of the window's picture, or 0 if there is none yet
 };
 static GlTarget s_picture;
 static GteLens s_lens = GTE_DEFAULT_LENS;
@@ -243,7 +243,7 @@ static void clear_target(const GlTarget& t) {
     p_glClear(GL_COLOR_BUFFER_BIT);
 }
 
-// Returns false if the card doesn't support textures that large.
+// Prepares the textures that a pass needs. Returns false if the card doesn't support textures that large.
 static bool prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
     const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8, filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
     const auto fit = [&](GlTarget& target, GLenum as, GLenum how) {
@@ -271,8 +271,8 @@ static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pa
     p_glUniform2i(p.org, to.x, to.y);
     p_glUniform4f(p.uv_rect, 0, 1, 1, 0); // textures copied from the window have their lowest row first
     p_glUniform1f(p.time, run.seconds);
-    // The camera: the height that the picture covers at a distance of 1; the projection's center, as a share of the picture
-    // from the lower left; and the aspect.
+    // u_proj describes the camera: the height that the picture covers at a distance of 1; the projection's center, as a share
+    // of the picture from the lower left; and the aspect.
     const float aspect = float(run.where.w) / float(run.where.h);
     p_glUniform4f(p.proj, 240 / s_lens.plane, (s_lens.x - 160) / (240 * aspect) + 0.5f,
                   s_lens.y > 0 ? 1 - s_lens.y / 240 : 0.5f, aspect);

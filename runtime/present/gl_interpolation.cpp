@@ -1,5 +1,5 @@
-// Shows more pictures than the guest draws: each of its frames is kept, and blended with the previous one for as long as it is
-// shown.
+// Shows more pictures than the guest draws. Each of the guest's frames is kept, and is blended with the previous one for as
+// long as it is shown.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"
@@ -16,16 +16,16 @@
 constexpr u64 NS_PER_SECOND = 1000000000;
 
 static std::atomic<bool> s_on, s_suspended;
-static bool s_waited; // the last picture was shown until the guest's next frame was due
+static bool s_waited; // true if the last picture was shown until the guest's next frame was due
 static struct {
     double source_hz, target_hz;
     int kind;
     bool follows_flips;
 } s_config;
 
-// Reset whenever a picture doesn't continue the previous one.
+// State that is reset whenever a picture doesn't continue the previous one.
 struct Blending {
-    int held; // frames: 0 to 2
+    int held; // number of frames that are kept, 0 to 2
     int current;
     CapturedFrame last;
     FrameFlipTracker flips;

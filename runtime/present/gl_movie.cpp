@@ -7,7 +7,7 @@ static struct {
     bool smooth_chroma, next_is_movie;
     GLuint tex;
     int w, h;
-    u64 smoothed; // frames
+    u64 smoothed; // number of frames with smoothed chroma
 } s_image;
 
 void gl_renderer_set_fmv_filter(int filter) {

@@ -1,4 +1,5 @@
-// What the host shows with the picture: a bezel around it; over it messages, the volume, menus, and what mods draw.
+// Draws what the host shows together with the picture: a bezel around it, and over it messages, the volume, menus, and what
+// mods draw.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"
@@ -30,7 +31,7 @@ bool overlays_wanted() { return s_overlays.wanted; }
 
 namespace {
 
-// The texture of one overlay. `version`: messages and the volume bar are only uploaded again if they have changed.
+// The texture of one overlay. Messages and the volume bar are only uploaded again if their `version` has changed.
 struct OverlayTexture {
     GLuint tex;
     int w, h;
@@ -55,7 +56,7 @@ static void upload(OverlayTexture& t, const u32* pixels, int w, int h) {
     p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
 }
 
-// `to` counts from the window's top.
+// Draws an overlay at `to`, which counts from the window's top.
 static void draw(const OverlayTexture& t, const WindowSize& window, const WindowRect& to) {
     draw_picture(whole_texture(t.tex, t.w, t.h), {to.x, window.h - to.y - to.h, to.w, to.h}, {.plain = true, .blended = true});
 }
@@ -70,7 +71,7 @@ static void draw_osd(const WindowSize& window) {
     static OsdImage s_text_image, s_bar_image;
     static bool s_has_text, s_has_bar;
     const auto [scale, margin, room] = host_osd_layout(window.w, window.h);
-    // A generated picture gets the same text as the guest's picture after it, which is finished already and comes next.
+    // A generated picture gets the same text as the guest's picture that follows it. That one is already finished.
     if (!g_present_kind.generated) {
         s_has_text = host_osd_image(s_text_image, room);
         s_has_bar = host_osd_volume_image(s_bar_image);
@@ -108,7 +109,8 @@ void draw_overlays() {
     psx_host_hud_draw(window.w, window.h);
     psx_host_overlay_draw(window.w, window.h);
     gl_reset_state();
-    draw_osd(window); // last, or a menu would hide the messages that it has just caused
+    // This comes last, because a menu would hide the messages that it has just caused.
+    draw_osd(window);
     gl_reset_state();
     host_osd_present_done();
 }
@@ -136,7 +138,8 @@ bool gl_renderer_load_bezel(const char* path) {
     return is_shown;
 }
 
-// The bezel fills the window and keeps its shape; what doesn't fit is cut off.
+// Draws the bezel over the whole window. The bezel keeps its shape; what doesn't fit is cut off. Returns false if there is no
+// bezel.
 bool draw_bezel() {
     if (!s_bezel.tex) return false;
     const WindowSize window = window_size();

@@ -130,7 +130,7 @@ static struct {
     bool scanlines;
     float strength = 0.5f;
     float gamma = 1;
-    GLuint colors; // 0: colors stay as they are
+    GLuint colors; // texture with a television's colors, or 0 to leave colors as they are
     u32 colors_seen;
 } s_finish;
 
@@ -225,7 +225,7 @@ bool finish_wanted(bool colored) {
 }
 
 void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored) {
-    constexpr int UNIT = 2; // pictures and blends use the units before it
+    constexpr int UNIT = 2; // the texture units before this one are for pictures and blends
     p_glActiveTexture(GL_TEXTURE0 + UNIT);
     p_glBindTexture(GL_TEXTURE_2D, s_finish.colors);
     p_glActiveTexture(GL_TEXTURE0);
@@ -245,7 +245,7 @@ float vram_gain() { return gl_renderer_accurate_blending() ? 255.0f / 248 : 1; }
 void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLook& look) {
     if (s.w <= 0 || s.h <= 0 || to.w <= 0 || to.h <= 0) return;
     const float magnify_x = float(to.w) / float(s.w * s.scale), magnify_y = float(to.h) / float(s.h * s.scale);
-    // If there is more detail than the window can show, each pixel is the mean of what it covers.
+    // If the picture has more detail than the window can show, each pixel is the mean of what it covers.
     const bool shrinks = s.scale > 1 && std::min(magnify_x, magnify_y) < 0.8f;
     const Sampling sampling = shrinks ? SAMPLE_AREA : look.sampling;
 

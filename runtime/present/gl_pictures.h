@@ -1,4 +1,5 @@
-// For code that shows pictures which the guest didn't draw: frame generation, and render passes for other moments or eyes.
+// The interface for code that shows pictures that the guest didn't draw: frame generation, and render passes for other moments
+// or eyes.
 #pragma once
 
 #include "runtime/gte/gte.h"
@@ -11,43 +12,50 @@
 struct WindowSize {
     int w, h;
 };
-WindowSize window_size(); // in pixels, as the emulation thread saw it when it asked for the current picture
+// Returns the size in pixels that the window had when the emulation thread requested the current picture.
+WindowSize window_size();
 inline WindowRect whole(const WindowSize& s) { return {0, 0, s.w, s.h}; }
-// Binds the framebuffer whose content becomes the window's picture. While the present thread runs, that isn't the window's own.
+// Binds the framebuffer whose content becomes the window's picture. This isn't the window's own framebuffer while the present
+// thread runs.
 void bind_window(GLenum target = GL_FRAMEBUFFER);
 void clear_window();
 void swap_window();
-extern bool (*g_instead_of_swap)(); // called before a swap; true: the picture was kept, and is shown later
+// Called before each swap, or null. Returns true if the picture was kept, and will be shown later.
+extern bool (*g_instead_of_swap)();
 
 // --- Textures to draw into (gl_picture.cpp) ---
 
 struct GlTarget {
-    GLuint tex, fbo; // fbo 0: there can be none of this size
+    GLuint tex, fbo; // `fbo` is 0 if the card supports none of this size
     int w, h;
 };
-// Returns true if the target was created again, and therefore has no content.
+// Makes sure that the target has this size and format. Returns true if it was created again, and therefore has no content.
 bool fit_target(GlTarget& target, int w, int h, GLenum format = GL_RGBA8, GLenum filter = GL_NEAREST);
 void free_target(GlTarget& target);
-void copy_window(const WindowRect& from, GlTarget& to); // stretched when sizes differ
+// Copies a part of the window. The copy is stretched if the sizes differ.
+void copy_window(const WindowRect& from, GlTarget& to);
 
 // --- The guest's pictures (gl_present.cpp) ---
 
 enum PresentPath { PATH_NONE = -1, PATH_VRAM, PATH_WIDE, PATH_IMAGE, PATH_BLANK, PATH_BLEND, PATH_STEREO };
 struct PresentRequest {
-    int x, y, w, h; // of VRAM
+    int x, y, w, h; // area of VRAM
     ScreenPart part;
     bool smooth, is_43;
     bool wide; // shows the wide picture for this area, if there is one
     GteLens lens;
     u64 guest_cycle;
 };
-struct PresentKindNow { // set by code that generates pictures
+// What the next picture is. Set by code that generates pictures.
+struct PresentKindNow {
     bool generated;
-    u64 flip; // number of the guest's picture that it belongs to
+    u64 flip; // number of the guest's picture that a generated one belongs to
 };
 extern PresentKindNow g_present_kind;
-void gl_present_redraw();                             // the next picture is drawn even if the guest's hasn't changed
-PresentRequest recorded_request(const void* payload); // `payload`: of an RTH_PRESENT record
+// Makes sure that the next picture is drawn, even if the guest's hasn't changed.
+void gl_present_redraw();
+// Returns the request in the payload of an RTH_PRESENT record.
+PresentRequest recorded_request(const void* payload);
 
 // --- More pictures than the guest draws (gl_interpolation.cpp) ---
 
@@ -57,31 +65,35 @@ struct CapturedFrame {
     ScreenPart part;
     bool linear, is_43;
     PresentPath path;
-    VramRect shown; // of VRAM
+    VramRect shown; // displayed part of VRAM
     bool dirty;
 };
 struct InterpolationNow {
-    bool follows_frames; // runs, and only new pictures count as frames
+    // True if interpolation runs, and only new pictures count as frames.
+    bool follows_frames;
     bool has_frame;
-    CapturedFrame frame; // the guest's last one
+    CapturedFrame frame; // the guest's last frame
     int w, h;            // size of the copy that is kept
     double guest_hz;
     FrameInterpolationSchedule schedule;
 };
 InterpolationNow interpolation_now();
-bool interpolation_holds(); // each picture stays until the next, nothing is blended
+// Returns whether each picture stays until the next one, without any blending.
+bool interpolation_holds();
 void interpolation_show(const GlTarget& before, const GlTarget& now, double part);
-// Shows the pictures that became due while the guest was delayed; returns how many.
+// Shows the pictures that became due while the guest was delayed. Returns their number.
 u32 interpolation_catch_up();
 
-// A source of pictures between two of the guest's that are better than a blend. Called on the thread with the context.
+// Generates pictures between two of the guest's that are better than a blend. Called on the thread that has the context.
 struct BetweenPictures {
-    void (*begin)(const CapturedFrame& frame, bool fresh); // called for each frame; fresh: it doesn't repeat the last one
-    bool (*show)(u64 due_ns);                              // shows the picture for that moment; false: a blend is shown instead
-    void (*reset)();                                       // called when the next frame doesn't continue the last one
-    void (*end)();                                         // before the context is destroyed
+    // Called for each frame. `fresh` is false if the frame only repeats the last one.
+    void (*begin)(const CapturedFrame& frame, bool fresh);
+    // Shows the picture for that moment. Returns false if a blend has to be shown instead.
+    bool (*show)(u64 due_ns);
+    void (*reset)(); // called when the next frame doesn't continue the last one
+    void (*end)();   // called before the context is destroyed
 };
-extern const BetweenPictures* g_between_pictures; // null: none
+extern const BetweenPictures* g_between_pictures; // may be null
 
 // Pairs of pictures, one for each eye, that replace the guest's picture (runtime/render_pass/gl_stereo.cpp).
 struct EyePictures { // textures with `scale` x `scale` pixels for each of the console's
@@ -89,8 +101,9 @@ struct EyePictures { // textures with `scale` x `scale` pixels for each of the c
     int scale;
 };
 struct StereoPresenter {
-    bool (*choose)(const PresentRequest& request, EyePictures* out); // false: there is none for now
+    // Returns false if there are no such pictures for now.
+    bool (*choose)(const PresentRequest& request, EyePictures* out);
     void (*forget)();
-    void (*end)(); // before the context is destroyed
+    void (*end)(); // called before the context is destroyed
 };
-extern const StereoPresenter* g_stereo_presenter; // null: none
+extern const StereoPresenter* g_stereo_presenter; // may be null

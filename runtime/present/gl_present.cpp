@@ -16,14 +16,14 @@ static struct {
     VramRect last_rect;
     ScreenPart last_part;
     bool last_is_43 = true;
-    int forced; // pictures to draw even if they look the same
+    int forced; // number of pictures to draw even if they look the same
     PresentCounts counts;
 } s_present;
 
 PresentKindNow g_present_kind;
 const StereoPresenter* g_stereo_presenter;
 
-// The window's picture without text, to show it again while the guest is paused.
+// The window's picture without text. It is shown again while the guest is paused.
 static GlTarget s_hold, s_joined;
 static bool s_hold_valid;
 
@@ -55,8 +55,8 @@ static bool is_same(const VramRect& a, const VramRect& b) {
     return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-// Redraws for some frames after a change of the window's size: the window is empty then, and the display may take a while to
-// show the new size.
+// Makes sure that some more frames are drawn after the window's size has changed. The window is empty then, and the display may
+// take a while to show the new size.
 static void watch_window_size() {
     constexpr int SETTLES_WITHIN = 30;
     static WindowSize s_size;
@@ -65,7 +65,7 @@ static void watch_window_size() {
     s_size = size;
 }
 
-// Whether a picture may look different from the last one; otherwise it needn't be drawn.
+// Returns whether a picture may look different from the last one. If not, it needn't be drawn.
 static bool needs_drawing(PresentPath path, const VramRect& rect, bool dirty) {
     return dirty || s_present.forced > 0 || s_present.last != path || !is_same(rect, s_present.last_rect) ||
            overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs() || present_shot_wanted();
@@ -261,7 +261,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     finish_picture(path, rect, fit);
 }
 
-// Two eyes side by side, each as wide as the picture would be alone.
+// Shows the pictures for both eyes side by side, each as wide as a single picture would be. Returns false if there are none.
 static bool show_eyes(const PresentRequest& r, const VramRect& rect) {
     EyePictures eyes;
     if (!g_stereo_presenter || !g_stereo_presenter->choose(r, &eyes)) return false;
@@ -292,11 +292,12 @@ void present_now(const PresentRequest& r) {
     const int y = std::max(r.y, 0), packed = y << 16 | std::max(r.x, 0);
     const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_targets->wide.width, r.h);
     const bool goes_round = slot < 0 && (rect.x1 >= VRAM_W || rect.y1 >= VRAM_H);
-    // A wide picture changes outside of what the console would show, too.
+    // A wide picture may also change outside of what the console would show.
     const VramRect watched = goes_round ? ALL_VRAM : slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
     watch_window_size();
-    const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part; // on the screen, even if otherwise unchanged
+    // The picture may be at another place on the screen, even if nothing else has changed.
+    const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part;
     if (show_eyes(r, rect)) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
     } else if (has_moved || needs_drawing(path, rect, dirty)) {

@@ -33,7 +33,7 @@ static void read_pixel(int x, int y, u8 (&rgb)[3]) {
     p_glPixelStorei(GL_PACK_ALIGNMENT, 4);
 }
 
-// Colors in the middle of the window and of what it shows. This waits for the graphics card.
+// Reads the colors in the middle of the window and in the middle of what it shows. This waits for the graphics card.
 static void probe(GlPresentRecord& r) {
     r.gl_error = u16(p_glGetError());
     if (r.to_w > 0 && r.to_h > 0) {

@@ -6,7 +6,8 @@
 
 #include <cstring>
 
-struct PresentCommand { // followed by the pixels of both images
+// A recorded request. The pixels of both images follow in the record.
+struct PresentCommand {
     PresentRequest request;
     Overlays overlays;
 };
@@ -45,5 +46,5 @@ void gl_present_replay(const void* payload) {
     if (o.menu.pixels) o.menu.pixels = pixels + rewind;
     use_overlays(command.overlays);
     present_now(command.request);
-    use_overlays({command.overlays.window, {}, false}); // the pixels are only valid as long as the record
+    use_overlays({command.overlays.window, {}, false}); // the record's pixels are only valid until this function returns
 }

@@ -10,7 +10,8 @@ static u64 flags() {
     return SDL_WINDOW_OPENGL;
 }
 
-// PSX_GL_FORCE_CPU_PRESENT=1: pictures are shown from memory, to tell errors in drawing from errors in presentation.
+// With PSX_GL_FORCE_CPU_PRESENT=1, pictures are shown from memory. That helps to tell errors in drawing from errors in
+// presentation.
 static bool goes_through_memory() {
     static const bool s_wanted = env_on("PSX_GL_FORCE_CPU_PRESENT");
     return s_wanted;

@@ -1,6 +1,6 @@
-// Screenshots of the window as the player sees it. With PSX_PRESENT_SHOT_BURST=N a request saves the next N pictures, to
-// compare generated ones with the guest's. With PSX_PRESENT_SHOT_GENERATED=1 single screenshots are only taken of generated
-// pictures.
+// Takes screenshots of the window as the player sees it. With PSX_PRESENT_SHOT_BURST=N, a request saves the next N pictures, to
+// compare generated pictures with the guest's. With PSX_PRESENT_SHOT_GENERATED=1, single screenshots are only taken of
+// generated pictures.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/png.h"
@@ -15,7 +15,7 @@ struct Shot {
     WindowSize size;
     std::vector<u8> rgb; // top row first
     bool generated;
-    u64 flip; // the guest's picture that it belongs to
+    u64 flip; // number of the guest's picture that it belongs to
 };
 
 static Shot read_window() {

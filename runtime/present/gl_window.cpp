@@ -1,6 +1,8 @@
-// The window's picture, and the buffer swap that shows it: here, or on a present thread that waits for the display instead.
-// That thread has a second context. Pictures are drawn into slots: textures that both contexts share, with fences that tell
-// each side when the other is done with a slot.
+// Holds the window's picture, and swaps the buffers to show it. The swap happens here, or on a present thread that waits for
+// the display instead. That thread has a second context.
+//
+// For the present thread, pictures are drawn into slots. These are textures that both contexts share. Fences tell each side
+// when the other one is done with a slot.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"
@@ -28,13 +30,14 @@ struct SlotView {
 } // namespace
 
 static struct {
-    int wanted_slots; // 0: no thread
+    int wanted_slots; // 0 for no present thread
     bool runs;
     SDL_GLContext context;
     SDL_Window* hidden_window;
     Slot slots[PT_SLOTS];
     SlotView views[PT_SLOTS];
-    std::atomic<int> interval; // the swap interval that is wanted; the one below has been set in the second context
+    // The swap interval that is wanted, and the one that is set in the second context.
+    std::atomic<int> interval;
     int applied_interval;
 } s_thread;
 
@@ -43,7 +46,7 @@ static struct {
 SDL_Window* gl_context_window() { return s_thread.runs ? s_thread.hidden_window : g_gl.win; }
 static void move_context(SDL_Window* window) { SDL_GL_MakeCurrent(window, static_cast<SDL_GLContext>(g_gl.ctx)); }
 
-// Returns the slot to draw into; null: there is no present thread, or it has just been stopped.
+// Returns the slot to draw into. Returns null if there is no present thread, or if it has just been stopped.
 static Slot* current_slot() {
     if (!s_thread.runs) return nullptr;
     Slot& slot = s_thread.slots[pt_current()];
@@ -70,7 +73,7 @@ void clear_window() {
 
 // --- The swap ---
 
-// With PSX_PRESENT_TIMING=1: counts pictures by the milliseconds since the previous one. The last entry includes all longer
+// Counts pictures by the milliseconds since the previous one, if PSX_PRESENT_TIMING is 1. The last entry includes all longer
 // gaps.
 static std::atomic<u64> s_gaps[SWAP_GAPS];
 

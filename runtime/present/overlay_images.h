@@ -1,4 +1,5 @@
-// Pictures that the host draws over the game's, with any renderer: 0xAARRGGBB; null: none.
+// Images that the host draws over the game's picture, with any renderer. Pixels are 0xAARRGGBB. An image is null if there is
+// none.
 #pragma once
 
 #include "common/types.h"

@@ -11,7 +11,7 @@ constexpr int WIDEST = 720;
 constexpr size_t PIXELS_EACH = size_t(WIDEST) * PRESENT_IMAGE_HEIGHT;
 
 struct Entry {
-    u32 frame, sequence; // 0: nothing yet
+    u32 frame, sequence; // `sequence` is 0 if the entry is empty
     int width;
 };
 static Entry s_entries[PRESENT_IMAGE_CAPACITY];
@@ -22,7 +22,7 @@ static std::atomic<bool> s_armed, s_frozen;
 
 bool present_image_ring_arm() {
     const std::lock_guard guard(s_lock);
-    // Takes up little memory at first: the system only provides pages that are written to.
+    // This takes up little memory at first, because the system only provides pages that are written to.
     if (!s_pixels) s_pixels = static_cast<u16*>(calloc(PRESENT_IMAGE_CAPACITY * PIXELS_EACH, sizeof(u16)));
     s_armed = s_pixels != nullptr;
     return s_armed;
@@ -65,7 +65,7 @@ void present_image_ring_push(u32 frame, const u8* rgba, int width, bool lowest_r
 
 void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h) {
     const int width = present_image_ring_thumb_w(w, h);
-    // Each pixel is the mean of those beneath it, at least of one.
+    // Each pixel is the mean of the pixels that it covers, and always covers at least one.
     const auto first = [](int i, int of, int from) { return int(i64(i) * from / of); };
     push(frame, width, [=](int x, int y) {
         const int x0 = first(x, width, w), x1 = std::max(first(x + 1, width, w), x0 + 1);

@@ -6,10 +6,11 @@
 #include <vector>
 
 constexpr int PRESENT_IMAGE_HEIGHT = 120, PRESENT_IMAGE_CAPACITY = 600;
-int present_image_ring_thumb_w(int w, int h); // width of the small copy of a w x h picture, 1 to 720; 0: it has none
+// Returns the width of the small copy of a w x h picture, 1 to 720. Returns 0 if the picture has no copy.
+int present_image_ring_thumb_w(int w, int h);
 
-bool present_image_ring_arm();               // false: no memory
-void present_image_ring_set_frozen(bool on); // true: keeps the pictures that it has
+bool present_image_ring_arm();               // returns false if there is no memory for it
+void present_image_ring_set_frozen(bool on); // while frozen, no new pictures are added
 bool present_image_ring_frozen();
 
 // --- For presenters ---
@@ -30,5 +31,6 @@ struct PresentImage {
     int width;
     std::vector<u8> rgb;
 };
-bool present_image_ring_get(u32 frame, PresentImage& out); // false: not kept anymore, or not yet
+// Returns false if the picture isn't kept anymore, or not yet.
+bool present_image_ring_get(u32 frame, PresentImage& out);
 bool present_image_ring_get_sequence(u32 sequence, PresentImage& out);

@@ -28,7 +28,7 @@ struct PresentState {
     PtStats stats;
 };
 
-// Never destroyed: the process may end while the thread runs.
+// The state is never destroyed, because the process may end while the thread runs.
 static PresentState& state() {
     static auto* s_state = new PresentState{};
     return *s_state;

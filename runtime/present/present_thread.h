@@ -14,19 +14,21 @@ struct PtConfig {
     void* context;
 };
 bool pt_start(const PtConfig& config);
-void pt_stop(); // after showing everything that was submitted
+// Stops the thread after everything that was submitted has been shown.
+void pt_stop();
 bool pt_running();
 
 // --- For the thread that draws ---
-int pt_current(); // the slot to draw into; -1: the thread isn't running
-// Submits the current slot and takes the next free one, waiting if necessary. *previous: what `present` returned when the new
-// slot was last shown, 0 if it never was.
+// Returns the slot to draw into, or -1 if the thread isn't running.
+int pt_current();
+// Submits the current slot and takes the next free one, waiting for it if necessary. Stores in *previous what `present`
+// returned when the new slot was last shown, or 0 if it never was.
 int pt_submit(u64 payload, u64* previous);
 void pt_drain(); // waits until everything is shown
 
 struct PtStats {
     u64 submits, presents;
-    u64 waits, wait_ns; // pt_submit found no free slot
+    u64 waits, wait_ns; // how often and how long pt_submit waited for a free slot
     u64 present_ns, present_ns_max;
     int slots, queued_high;
 };

@@ -5,8 +5,9 @@
 #include <mutex>
 
 static std::mutex s_present_shot_mtx;
-static char s_present_shot_path[SHOT_PATH_BYTES]; // "": no request
-static std::atomic<bool> s_present_shot_taken;    // a presenter is handling the request, which may take several pictures
+static char s_present_shot_path[SHOT_PATH_BYTES]; // empty if there is no request
+// True while a presenter handles the request, which may take several pictures.
+static std::atomic<bool> s_present_shot_taken;
 static std::atomic<u32> s_present_shot_seq;
 static std::atomic<int> s_present_shot_ok;
 

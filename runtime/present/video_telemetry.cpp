@@ -7,8 +7,8 @@
 #include <atomic>
 #include <cstdio>
 
-// Readers don't block the presenter: a version counter is odd while it writes, and a reader that sees the counter change tries
-// again.
+// Readers don't block the presenter. A version counter is odd while the presenter writes. A reader that sees the counter change
+// tries again.
 using Version = std::atomic<u64>;
 constexpr int READ_ATTEMPTS = 3;
 
@@ -53,7 +53,7 @@ constexpr u32 INTERVALS = 4096;
 static std::atomic<u64> s_presents, s_errors;
 static std::atomic<u32> s_status_available;
 static std::atomic<u32> s_intervals[INTERVALS]; // latest intervals between pictures, in microseconds
-static std::atomic<u64> s_count;                // ever recorded since the last reset
+static std::atomic<u64> s_count;                // number of intervals since the last reset
 static std::atomic<u64> s_last_present_us;
 static std::atomic<bool> s_have_last_present, s_reset_wanted;
 static Version s_cadence_version;
@@ -81,7 +81,7 @@ void psx_video_telemetry_present_at(int status, u64 time_us) {
 
 // --- Statistics ---
 
-// The newest intervals that fit into the window; returns how many.
+// Copies the newest intervals that fit into the window. Returns their number.
 static u32 copy_newest(u32 (&out)[INTERVALS], int window_ms) {
     if (s_reset_wanted) return 0;
     const u64 total = s_count, limit = window_ms > 0 ? u64(window_ms) * 1000 : UINT64_MAX;

@@ -18,15 +18,16 @@ struct GpuBackend {
     void (*fill_rect)(int x, int y, int w, int h, u16 color);
     void (*copy_rect)(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask);
     void (*draw)(const GpuShape& shape);
-    // Scan-out: 0xFFRRGGBB pixels, pitch in bytes; the result is the number of pixels written.
+    // Reads the displayed area as 0xFFRRGGBB pixels. `pitch` is in bytes. Returns the number of pixels written.
     u32 (*render_display)(u32* out, u32 pitch, int x, int y, int w, int h);
     u32 (*render_display_hires)(u32* out, u32 pitch, int x, int y, int w, int h); // at the internal scale
     void (*vram_write)(int x, int y, u16 value);
     u16 (*vram_read)(int x, int y);
     void (*vram_transfer_in)(int x, int y, int w, int h, const u16* src);
     void (*vram_transfer_out)(int x, int y, int w, int h, u16* dst);
-    // Wide surfaces: one canvas, wider than the console's picture, for each display buffer (key: its VRAM x).
-    void (*wide_configure)(int width, int margin); // width 0 or less: off
+    // Wide surfaces. Each display buffer has a canvas that is wider than the console's picture. `key` is the buffer's x in
+    // VRAM.
+    void (*wide_configure)(int width, int margin); // off if `width` is 0 or less
     void (*wide_set_view)(int enabled, int shift, int pad_left, int pad_right);
     void* (*wide_set_target)(int key);
     void (*wide_disable_target)();
@@ -49,26 +50,28 @@ struct ProjectedVertex {
 };
 // Optional operations beyond the console's own; a renderer has all of them or none.
 struct GpuBackendExtras {
-    int (*select_texture_bank)(u32 bank);           // for the textured draws that follow; 0 none
+    int (*select_texture_bank)(u32 bank);           // for the textured draws that follow, or 0 for none
     int (*select_texture_bank_live_clut)(u32 bank); // the same, with palettes from VRAM
     void (*note_wide_triangle_recovery)(int kept);
-    int (*wants_depth)();     // whether the renderer uses vertices' depths now
-    int (*draws_projected)(); // whether the function below works now
+    int (*wants_depth)();     // returns whether the renderer uses vertices' depths now
+    int (*draws_projected)(); // returns whether the function below works now
     void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // ignores the shape's corners
 };
 
 // --- Choosing ---
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
 void gr_set_backend(int code);       // falls back to software if it isn't available
-int gr_backend();                    // the one that is really in use
-const GpuBackendExtras* gr_extras(); // null: it has none
-void gr_refresh_backend();           // after the selected renderer has changed its table
+int gr_backend();                    // returns the renderer that is really in use
+const GpuBackendExtras* gr_extras(); // returns null if the renderer has none
+void gr_refresh_backend();           // call after the selected renderer has changed its table
 void gr_init(u16* vram);
-void gr_finish(); // call before accessing that VRAM without the functions below
+// Call before accessing the VRAM passed to gr_init without the functions below.
+void gr_finish();
 
 // --- Settings ---
 void gr_set_scale(int scale);
-int gr_wanted_scale(); // as requested; the renderer's own may be lower
+// Returns the scale that was requested. The renderer's own scale may be lower.
+int gr_wanted_scale();
 int gr_scale();
 int gr_set_texture_filter(int mode);
 int gr_texture_filter();

@@ -105,7 +105,7 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     const bool steep = std::abs(dy) > std::abs(dx);
     const float along = steep ? dy : dx, across = steep ? dx : dy;
     const float slope = along != 0 ? across / along : 0;
-    // The middle of the band within a pixel: it runs through the points where pixels are sampled. Halfway between two pixels,
+    // The middle of the band within a pixel. It runs through the points where pixels are sampled. Halfway between two pixels,
     // the console has already stepped to the next one, except in steep lines. The console draws from left to right.
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
@@ -203,7 +203,7 @@ std::vector<VramCopy> PendingCopies::take() {
 
 // --- Batches ---
 
-// Whether one of `a`'s sides separates it from all of `b`.
+// Returns whether one of the sides of `a` separates `a` from all of `b`.
 bool TwoPassTriangles::side_separates(const Triangle& a, const Triangle& b) {
     for (size_t i = 0; i < 3; i++) {
         const Corner &from = a[i], &to = a[(i + 1) % 3];

@@ -1,5 +1,5 @@
-// What the renderers on the graphics card have in common: tracking which changes in VRAM the card still lacks, which texels a
-// primitive shows, and what can be drawn in one batch.
+// What the renderers on the graphics card have in common. This code tracks which changes in VRAM the card still lacks, finds
+// out which texels a primitive shows, and decides what can be drawn in one batch.
 #pragma once
 
 #include "common/types.h"
@@ -16,12 +16,15 @@
 class VramUploads {
 public:
     bool full() const { return rects_.size() == MOST; }
-    // Adds a rectangle, merged with another if their union covers nothing else. If the list is full, all become one rectangle;
-    // to avoid that, send them first.
+    // Adds a rectangle. It is merged with another one if their union covers nothing else. If the list is full, all rectangles
+    // are merged into one. To avoid that, send them first.
     void add(const VramRect& rect);
-    bool overlaps(const VramRect& rect) const; // whether any overlaps `rect`, which may wrap around at VRAM's right edge
-    bool contains(const VramRect& rect) const; // whether a single one contains all of `rect`
-    std::vector<VramRect> take();              // removes and returns all of them, in any order
+    // Returns whether any rectangle overlaps `rect`, which may wrap around at VRAM's right edge.
+    bool overlaps(const VramRect& rect) const;
+    // Returns whether a single rectangle contains all of `rect`.
+    bool contains(const VramRect& rect) const;
+    // Removes and returns all rectangles, in any order.
+    std::vector<VramRect> take();
     const std::vector<VramRect>& rects() const { return rects_; }
 
 private:
@@ -39,28 +42,31 @@ public:
     void add(const VramRect& rect);
     bool has(const VramRect& rect) const;
     std::vector<VramRect> take(const VramRect& rect); // removes and returns the boxes that overlap `rect`
-    VramRect around() const;                          // the bounding box of all
+    VramRect around() const;                          // returns the bounding box of all areas
 
 private:
     std::array<VramRect, 32> boxes_;
 };
 
-// The parts of VRAM that a primitive's texels (within their limits or the guest's texture window) and its palette come from.
+// Returns the parts of VRAM that a primitive's texels and its palette come from. The texels are within `limits` or the guest's
+// texture window.
 VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window);
-VramRect palette_shown(const GpuTexture& texture); // not valid if there is no palette
+VramRect palette_shown(const GpuTexture& texture); // the result isn't valid if there is no palette
 
 // --- Copies ---
 
 struct VramCopy { // may wrap around at VRAM's edges
     int sx, sy, dx, dy, w, h;
     bool mask_set, mask_check;
-    int left = 0; // where its source begins, among the sources that are read side by side
+    // Column at which the copy's source begins when the sources of several copies are read side by side.
+    int left = 0;
 
-    bool repeats() const; // whether it copies down onto its own source
-    // Without mask options the stencil can be updated later, so the copy is drawn once instead of twice.
+    bool repeats() const; // returns whether it copies down onto its own source
+    // Returns whether the stencil can be updated later. This is possible without mask options, and the copy is then drawn once
+    // instead of twice.
     bool stencil_waits() const { return !mask_set && !mask_check; }
 
-    // Calls part(rectangle, its x and y within the copy).
+    // Calls part(rectangle, x, y) for each part of the source. x and y are the part's position within the copy.
     template <typename Part> void each_source(Part part) const { each(sx, sy, part); }
     template <typename Part> void each_destination(Part part) const { each(dx, dy, part); }
 
@@ -69,13 +75,16 @@ private:
         each_part(x, y, w, h, [&](const VramRect& r) { part(r, (r.x0 - x) & (VRAM_W - 1), (r.y0 - y) & (VRAM_H - 1)); });
     }
 };
-std::array<float, 4> copy_repeat(const VramCopy& copy, int left); // for copied_from() in copies.glsl
+// Returns the argument `repeat` for copied_from() in copies.glsl.
+std::array<float, 4> copy_repeat(const VramCopy& copy, int left);
 
 // Pending copies that are made together: first all sources are read, side by side, then all destinations are written.
 class PendingCopies {
 public:
-    bool add(VramCopy copy, int columns); // `columns`: room for all sources; false: make the pending copies first
-    std::vector<VramCopy> take();         // they don't overlap, and have the same mask options
+    // Returns false if the pending copies have to be made first. `columns` is the room for all sources.
+    bool add(VramCopy copy, int columns);
+    // Removes and returns all copies. They don't overlap, and have the same mask options.
+    std::vector<VramCopy> take();
 
 private:
     std::vector<VramCopy> copies_;
@@ -84,8 +93,8 @@ private:
 
 // --- Edges ---
 
-// How far from its upper left corner each of the console's pixels is sampled. An edge through a corner belongs to the pixel on
-// its right, whether steep or not, so the vertical distance is much smaller than the horizontal one.
+// Where each of the console's pixels is sampled, as a distance from its upper left corner. An edge through a corner belongs to
+// the pixel on its right, whether steep or not, so the vertical distance is much smaller than the horizontal one.
 constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
 
 // --- Triangles ---
@@ -101,22 +110,23 @@ template <typename Vertex> VramRect box_around(const Vertex* v, u32 count) {
 
 struct LineCorner {
     float x, y;
-    bool has_second_color; // of the line's two
+    // True if the corner has the second of the line's two colors.
+    bool has_second_color;
 };
-// A line as a band of four triangles, one console pixel high (or wide, if it is steep). It covers the corners of exactly those
-// pixels that the console draws; a horizontal or vertical line covers the whole pixels.
+// Returns a line as a band of four triangles. The band is one console pixel high, or one pixel wide if the line is steep. It
+// covers the corners of exactly those pixels that the console draws. A horizontal or vertical line covers the whole pixels.
 std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1);
 
 // --- Texels ---
 
-// Which texels a primitive shows, and how far its texture coordinates are shifted. Texels change exactly where the console
-// samples them, so without the shift a card's rounding errors would show.
+// The texels that a primitive shows, and the shift of its texture coordinates. Texels change exactly where the console samples
+// them, so without the shift a card's rounding errors would show.
 struct ShownTexels {
     TextureLimits limits;
     float shift_u, shift_v;
 };
 enum TexelFilter { NO_FILTER, BILINEAR, EDGE_DIRECTED };
-// `scale`: how many of the surface's pixels make up one of the console's, in each direction.
+// `scale` is the number of surface pixels that make up a console pixel in each direction.
 ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter);
 
 // --- Batches ---
@@ -134,7 +144,7 @@ public:
     static bool needed(BatchBlending blending, bool mask_set, bool mask_check) {
         return blending == BLEND_SUBTRACT || (mask_check && !mask_set);
     }
-    // Returns false if the triangles that were added before have to be drawn first.
+    // Adds a triangle. Returns false if the triangles that were added before have to be drawn first.
     template <typename Vertex> bool add(const Vertex v[3]) {
         return add(Triangle{{{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}}});
     }

@@ -19,19 +19,19 @@ class CardUploads {
 public:
     static constexpr int CARD_ROWS = 2 * VRAM_H;
 
-    // What each renderer does in its own way.
+    // The functions that each renderer implements in its own way.
     struct Card {
-        const u16* (*memory)(); // VRAM; null: the card doesn't draw yet
-        bool (*shows_texels)(); // a batch with textures is pending
+        const u16* (*memory)(); // returns VRAM, or null while the card doesn't draw
+        bool (*shows_texels)(); // returns whether a batch with textures is pending
         void (*finish)();       // draws everything that is pending
-        // Uploads rectangles of `words`, which is as wide as VRAM, to `down` rows further down. Returns false if there is no
-        // room.
+        // Uploads rectangles of `words`, which is as wide as VRAM. On the card, they are `down` rows further down. Returns
+        // false if there is no room.
         bool (*send)(const std::vector<VramRect>& rects, const u16* words, int down);
         void (*show)(const std::vector<VramRect>& rects); // copies the card's words to its surfaces
     };
     explicit CardUploads(const Card& card) : card_(card) {}
 
-    void add(const VramRect& rect); // changed in memory
+    void add(const VramRect& rect); // notes that an area has changed in memory
     void flush();                   // sends all changes, and shows them in the surfaces
     void show();                    // only updates the surfaces
     void before_drawing_over(const VramRect& rect);
@@ -50,9 +50,10 @@ private:
     bool put_aside(const VramRect& shown, WordsMoved* moved);
 
     Card card_;
-    VramUploads waiting_; // the card lacks these words
-    VramUploads unshown_; // the card has them, but its surfaces don't show them yet
+    VramUploads waiting_; // areas whose words the card lacks
+    VramUploads unshown_; // areas whose words the card has, but doesn't show in its surfaces yet
     std::vector<Aside> aside_;
-    std::vector<u16> words_; // all that was put aside
-    VramRect room_, unsent_; // in words_: room left in its lowest rows, and what the card lacks
+    std::vector<u16> words_; // all words that were put aside
+    // Areas of words_: the room that is left in its lowest rows, and what the card still lacks.
+    VramRect room_, unsent_;
 };

@@ -1,5 +1,5 @@
-// The console's colors, for both renderers that use the graphics card. With `accurate` blending a step of 5 bits is 8/255 wide,
-// so that 8-bit surfaces hold it exactly; else 1/31.
+// Computes the console's colors, for both renderers that use the graphics card. With `accurate` blending, a step of 5 bits is
+// 8/255 wide, so that 8-bit surfaces hold it exactly. Otherwise it is 1/31 wide.
 
 vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
 vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 5 & 31u, word >> 10 & 31u), accurate); }
@@ -7,7 +7,7 @@ vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 
 // Rounds an interpolated color to the nearest shade from 0 to 255, as the console does between corners.
 vec3 shade_of(vec3 color) { return floor(color * 255.0 + 0.5002); }
 
-// A texel multiplied by its vertices' shade, of which 128 is neutral.
+// Multiplies a texel by the shade of its vertices, of which 128 is neutral.
 vec3 modulated(vec3 texel, vec3 shade, bool accurate) { return min(texel * shade * (accurate ? 255.0 / 128.0 : 2.0), 255.0); }
 
 // Truncates to whole shades, as the console does. Surfaces would round.
@@ -21,8 +21,8 @@ vec3 dithered(vec3 shade, ivec2 pixel, bool accurate) {
     return steps(clamp(floor((shade + (float(more) - 4.0 + HAIR)) / 8.0), 0.0, 31.0), accurate);
 }
 
-// The color that a pixel adds to the background and, in alpha, how much of the background stays. `semi` is the blending mode +
-// 1, 0 opaque.
+// Returns the color that a pixel adds to the background and, in alpha, how much of the background stays. `semi` is the blending
+// mode + 1, or 0 for opaque.
 vec4 blended(vec3 color, uint semi, bool accurate) {
     if (semi == 0u) return vec4(color, 0.0);
     if (!accurate) return semi == 1u ? vec4(color * 0.5, 0.5) : vec4(semi == 4u ? color * 0.25 : color, 1.0);

@@ -1,10 +1,10 @@
-// Copies within video memory, for both renderers on the graphics card, which read all of the source before they write anything.
-// The console copies row by row, so a copy that is moved down onto its own source repeats.
+// Copies within video memory, for both renderers on the graphics card. These renderers read all of the source before they write
+// anything, but the console copies row by row. So on the console, a copy that is moved down onto its own source repeats.
 
 // Returns where in `source` a copied pixel comes from. `pixel` is where it would come from if nothing repeated. Both are in
-// surface pixels, `scale` of which make up one of the console's. `repeat` holds how far to the right and how many rows up the
-// pixel lies whose copy has overwritten a source pixel, then the copy's width, and the column where its source begins. With
-// `check`, pixels that have the mask bit weren't overwritten.
+// surface pixels, and `scale` of these make up a console pixel. If the copy has already overwritten a source pixel, the pixel
+// that it now shows lies repeat.x columns to the right and repeat.y rows up. repeat.z is the width of the copy, and repeat.w is
+// the column where its source begins. With `check`, pixels that have the mask bit weren't overwritten.
 ivec2 copied_from(sampler2D source, ivec2 pixel, float scale, vec4 repeat, bool check) {
     vec2 at = floor((vec2(pixel) + 0.5) / scale) - vec2(repeat.w, 0.0);
     ivec2 corner = pixel - ivec2(at * scale);

@@ -11,11 +11,12 @@
 #include <cstdlib>
 #include <mutex>
 
-// A ring buffer of bytes. Positions only grow; only the producer moves `written`, and only the render thread `executed`. A
-// thread announces that it is going to sleep, and then checks once more, so no wake-up is lost.
+// The records are in a ring buffer. Positions in the ring only grow. The producer is the only thread that advances `written`,
+// and the render thread is the only one that advances `executed`. A thread announces that it is going to sleep, and then checks
+// for work once more, so that no wake-up is lost.
 //
-// Access to a position that both threads use costs as much as a small record. So records are published in batches, by moving
-// `written`, and the producer remembers the last value of `executed` that it has read.
+// Reading a position that the other thread writes costs as much as executing a small record. Records are therefore published in
+// batches, and the producer keeps the last value of `executed` that it has read.
 
 constexpr u32 HEADER = sizeof(RtRecordHeader);
 static_assert(HEADER == 16);
@@ -23,47 +24,50 @@ constexpr u16 FRAME_MARKER = 0x8000;
 constexpr u64 SMALLEST_RING = 1 << 20;
 constexpr int EVENTS = 64;
 
-// Written by one thread, read by any.
+// A counter that one thread writes and any thread may read.
 struct Counter {
     std::atomic<u64> value{0};
     void add(u64 n) { value.store(value.load(std::memory_order_relaxed) + n, std::memory_order_relaxed); }
     operator u64() const { return value.load(std::memory_order_relaxed); }
 };
 
-// What one of the threads writes with every record is in cache lines that the other thread doesn't write.
+// Members that a thread writes with every record have cache lines of their own, so that the threads don't slow each other down.
 struct RenderRing {
-    RenderRing* previous; // never freed, because another thread may be reading its statistics
+    // The ring of the previous start. Rings are never freed, because another thread may be reading their statistics.
+    RenderRing* previous;
     RtConfig config;
     u8* bytes;
     std::thread thread;
     std::atomic<bool> running, held;
     std::atomic<bool> render_sleeps;
-    std::atomic<u64> emulation_wakes; // position at which emulation wants to be woken; only emulation changes it
+    // The render thread wakes the emulation thread once it has executed everything up to this position. Only the emulation
+    // thread changes it.
+    std::atomic<u64> emulation_wakes;
 
     alignas(64) std::mutex lock;
     std::condition_variable for_render, for_emulation;
-    bool park_wanted, parked, quit; // under the lock
+    bool park_wanted, parked, quit; // protected by `lock`
 
-    // Written by the emulation thread
+    // Written by the emulation thread.
     alignas(64) std::atomic<u64> written;
     std::atomic<u64> frames_produced;
-    alignas(64) u64 end; // of the last record
+    alignas(64) u64 end; // position after the last record
     u64 seen_executed;
     u64 open_at;
-    u32 open_size; // 0: no record is being filled
+    u32 open_size; // size of the record that is being filled, or 0
     u32 sequence;
     u32 unannounced_records, unannounced_bytes;
     Counter records, record_bytes, acquires, releases, oversize, backpressure_waits, ring_full_waits;
     Counter backpressure_ns, ring_full_ns, acquire_ns, high_water;
     RtAcquireEvent events[EVENTS];
 
-    // Written by the render thread
+    // Written by the render thread.
     alignas(64) std::atomic<u64> executed;
     std::atomic<u64> frames_consumed;
-    u64 tick_deadline; // 0: none
+    u64 tick_deadline; // 0 if no tick is due
     Counter busy_ns, idle_ns;
 };
-static std::atomic<RenderRing*> s_ring; // the latest; null before the first start
+static std::atomic<RenderRing*> s_ring; // the latest ring, or null before the first start
 static RenderRing* ring() { return s_ring.load(std::memory_order_acquire); }
 static thread_local bool t_render;
 
@@ -93,8 +97,8 @@ static void wake_emulation() {
     r.for_emulation.notify_all();
 }
 
-// Waits until `condition` is true, and returns how many nanoseconds that took. `wakes`: the position from which on the render
-// thread wakes this one.
+// Waits until `condition` is true, and returns how many nanoseconds that took. The render thread wakes this thread for the
+// first time when it has executed everything up to position `wakes`.
 template <typename Condition> static u64 wait_for_render(Condition condition, u64 wakes = WITH_EACH_RECORD) {
     RenderRing& r = *ring();
     const u64 start = rt_now_ns();
@@ -126,13 +130,13 @@ static RtRecordHeader* record_at(u64 position) {
 
 static void prefetch_for_writing(void* at) {
 #ifdef __x86_64__
-    asm("prefetchw %0" ::"m"(*static_cast<char*>(at))); // processors that don't know the instruction ignore it
+    asm("prefetchw %0" ::"m"(*static_cast<char*>(at))); // processors without this instruction ignore it
 #else
     __builtin_prefetch(at, 1);
 #endif
 }
 
-// The ring's next cache lines are still in the render thread's core from the last round, so they are prefetched, for writing.
+// Prefetches the ring's next cache lines for writing. They have been in the render thread's core since the last round.
 static void fetch_ahead(u64 end) {
     for (u64 line : {1024, 1024 + 64}) prefetch_for_writing(record_at(end + line));
 }
@@ -145,7 +149,7 @@ void* rt_cmd_begin(int type, int flags, u32 payload) {
         r.oversize.add(1);
         return nullptr;
     }
-    // A record is never split: what is left of the ring is skipped when it doesn't fit.
+    // A record is never split. If it doesn't fit before the end of the ring, the rest of the ring is skipped.
     const u64 start = r.end, left = ring - (start & (ring - 1)), skipped = left < size ? left : 0;
     const u64 end = start + skipped + size;
     if (!has_room_until(end)) {
@@ -228,7 +232,7 @@ void rt_tick_at(u64 deadline) {
 
 static bool is_empty(const RenderRing& r) { return r.written == r.executed; }
 
-// Executes several records at a time: waking the emulation thread, or reading the clock, takes as long as a small record.
+// Executes several records at a time, because waking the emulation thread or reading the clock takes as long as a small record.
 static void execute_some(RenderRing& r) {
     const u64 start = rt_now_ns(), written = r.written;
     u64 position = r.executed;
@@ -242,7 +246,7 @@ static void execute_some(RenderRing& r) {
         position += record->size;
     }
     if (frame_ended) r.frames_consumed++;
-    r.executed = position; // only now may the bytes be written again
+    r.executed = position; // from here on, the producer may overwrite these records
     wake_emulation();
     r.busy_ns.add(rt_now_ns() - start);
 }
@@ -255,7 +259,7 @@ static void pause_briefly() {
 #endif
 }
 
-// Waits briefly for new records, which usually arrive sooner than a sleeping thread wakes up. Returns true if there are some.
+// Waits briefly for new records, which usually arrive before a sleeping thread could wake up. Returns true if there are any.
 static bool spin(const RenderRing& r) {
     for (int i = 0; i < r.config.looks && is_empty(r); i++) pause_briefly();
     return !is_empty(r);

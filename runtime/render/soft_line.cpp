@@ -1,4 +1,4 @@
-// Lines, in one color or running from one to another.
+// Draws lines, either in one color or shaded from one end to the other.
 #include "runtime/render/soft_local.h"
 
 #include <cstdlib>
@@ -11,7 +11,7 @@ struct Point {
 
 } // namespace
 
-// Calls plot(point, its number) from one end to the other, both included.
+// Calls plot(point, number) for every point from one end to the other, including both ends. Numbers start at 0.
 template <typename Plot> static void walk_line(Point from, Point to, Plot plot) {
     const int dx = std::abs(to.x - from.x), dy = -std::abs(to.y - from.y);
     const int step_x = from.x < to.x ? 1 : -1, step_y = from.y < to.y ? 1 : -1;
@@ -38,7 +38,7 @@ static void plot(u16* pixel, u16 color, const GpuRules& rules) {
     *pixel = u16(value | (rules.mask.set ? MASK_BIT : 0));
 }
 
-// A native pixel is a square of pixels on a scaled canvas.
+// Draws a native pixel, which is a square of pixels on a scaled canvas.
 static void plot_square(const Canvas& canvas, Point point, u16 color, const GpuRules& rules) {
     const int x = canvas.map_x(point.x), y = canvas.map_y(point.y);
     if (x < canvas.x1 || x > canvas.x2 || y < canvas.y1 || y > canvas.y2) return;

@@ -1,5 +1,5 @@
-// What the software renderer's files share: its settings, the canvases a primitive is drawn into, and the painter that
-// draws spans of pixels into them in stages.
+// Declarations shared by the software renderer's files: its settings, the canvases that primitives are drawn into, and the
+// painter, which draws spans of pixels in several stages.
 #pragma once
 
 #include "runtime/gpu/dirty_rows.h"
@@ -12,13 +12,13 @@
 
 constexpr u16 MASK_BIT = 0x8000;
 
-// What the render thread writes with every primitive gets cache lines of its own: if the emulation thread read anything in
-// them, both threads would keep waiting for these lines.
+// Data that the render thread writes with every primitive has cache lines of its own. If the emulation thread read anything
+// else in these lines, both threads would keep waiting for them.
 constexpr size_t CACHE_LINE = 64;
 
 struct alignas(CACHE_LINE) SoftRenderer {
     u16* vram;
-    u16* hires; // VRAM at the internal scale, only while that is above 1
+    u16* hires; // VRAM at the internal scale, or null if the scale is 1
     int scale = 1;
     bool filter_wanted, filter, faithful;
 };
@@ -26,15 +26,16 @@ extern SoftRenderer g_soft;
 
 // --- Canvases ---
 
-// Every primitive is drawn into VRAM, into the shadow at the internal scale, and into the current wide surface.
+// Pixels that primitives are drawn into. There are up to three canvases: VRAM, its shadow at the internal scale, and the
+// current wide surface. Every primitive is drawn into all of them.
 struct Canvas {
     enum Kind { VRAM, HIRES, WIDE } kind;
     u16* pixels;
     int stride; // in pixels, a multiple of BLOCK
     int scale;
-    int shift;          // native pixels that x moves by
-    int x1, y1, x2, y2; // clip rectangle in canvas pixels, inclusive, inside the canvas
-    float stretch = 1;  // how much backdrops are widened around `center`, a column of VRAM
+    int shift;          // number of native pixels that is added to x
+    int x1, y1, x2, y2; // clip rectangle in canvas pixels, inclusive; never larger than the canvas
+    float stretch = 1;  // factor by which backdrops are widened around `center`, a column of VRAM
     int center = 0;
 
     int map_x(int x) const {
@@ -50,15 +51,19 @@ struct Canvases {
     const Canvas* begin() const { return list; }
     const Canvas* end() const { return list + count; }
 };
-Canvases soft_canvases(const VramRect& area); // all that are drawn into now, clipped to `area`
-void soft_refresh_shadow();                   // from VRAM, each pixel a square
+// Returns all canvases that are drawn into now. Their clip rectangles are limited to `area`.
+Canvases soft_canvases(const VramRect& area);
+// Copies VRAM into the shadow. Each native pixel becomes a square.
+void soft_refresh_shadow();
 
-bool soft_wide_canvas(const VramRect& area, Canvas* out); // false without a current wide surface
-bool soft_covers_wide(int x, int w);                  // these columns span the console's picture in the current wide surface
-void soft_wide_note_vram(int x, int y, int w, int h); // call when VRAM has changed there other than by drawing
+bool soft_wide_canvas(const VramRect& area, Canvas* out); // returns false if there is no current wide surface
+// Returns true if these columns span the console's picture in the current wide surface.
+bool soft_covers_wide(int x, int w);
+// Must be called when VRAM has changed in this rectangle for any reason other than drawing.
+void soft_wide_note_vram(int x, int y, int w, int h);
 void soft_wide_free();
 
-// VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.
+// Splits a row of `w` pixels where VRAM wraps at its right edge. Calls piece(column, pixels before it, count) for each part.
 template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     for (int done = 0; done < w;) {
         const int column = (x + done) & (VRAM_W - 1);
@@ -70,13 +75,13 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
 
 // --- Attributes ---
 
-// What varies over a primitive, in pairs of numbers. Colors go from 0 to 255; blue has a pair to itself. The last two are for
-// perspective: the texture coordinates times the weight, and the weight.
+// Values that vary over a primitive, in pairs of numbers. Colors go from 0 to 255, and blue has a pair to itself. The last two
+// pairs are for perspective: the texture coordinates multiplied by the weight, and the weight.
 enum Attribute { UV, RED_GREEN, BLUE, WALKS, WEIGHTED_UV = WALKS, WEIGHT, ATTRIBUTES };
 typedef double Pair __attribute__((vector_size(16)));
 
-// Attributes as functions of the position on the canvas. They are multiplied by the primitive's area: values that are integers
-// at the corners then stay integers everywhere, and nothing is rounded before the end.
+// Attributes as functions of the position on the canvas. They are multiplied by the primitive's area, so that values that are
+// integers at the corners stay integers everywhere, and nothing is rounded before the end.
 struct Planes {
     struct Plane {
         Pair origin, per_x, per_y;
@@ -96,36 +101,38 @@ struct Planes {
 
 // --- Spans ---
 
-// Added to attributes: along a row fractions are truncated, and rounding errors mustn't push an integer below itself. Other
-// values are farther than this from the next integer.
+// Added to attributes, because fractions are truncated along a row, and a rounding error must not turn an integer into the next
+// lower one. All other values are farther than this from the next integer.
 constexpr double NUDGE = 0x1p-22;
 
-// An attribute along a row, with its integer part in the top byte, so that texture coordinates wrap at 256 by themselves.
+// The value of an attribute along a row. The integer part is in the top byte, so that texture coordinates wrap at 256 by
+// themselves.
 typedef u64 FixedPair __attribute__((vector_size(16)));
 struct Walk {
     FixedPair at, step;
 };
 
-// Pixels x0 to x1 - 1 of a canvas row; at least one.
+// The pixels from x0 to x1 - 1 in a row of a canvas. A span has at least one pixel.
 struct Span {
     u16* row;
     int y, x0, x1;
-    u32 start; // index of its first pixel in the buffers
+    u32 start; // index of the span's first pixel in the buffers
     Walk walks[WALKS];
 };
 
-// Pixel arithmetic takes up to 16 pixels at a time, from whole blocks of a canvas row. So the buffers are read and
-// written somewhat beyond both ends of a span.
+// Number of pixels in a block. Pixels are computed up to 16 at a time, in whole blocks of a canvas row, so the buffers are read
+// and written slightly beyond both ends of a span.
 constexpr u32 BLOCK = 16;
 
-// A primitive is drawn in stages, each of which goes through all spans collected here. That keeps loops long,
-// with their settings in registers, and no stage waits for what the previous stage has only just written.
+// The spans of the primitive that is being drawn. Drawing has several stages, and each goes through all spans before the next
+// one begins. This keeps the loops long and their settings in registers, and no stage has to wait for what the previous one has
+// only just written.
 struct alignas(CACHE_LINE) Spans {
-    static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // no span is added once one of them is reached
+    static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // no span is added once one of these limits is reached
     static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + 2 * BLOCK;
     u32 count, pixels;
     Span list[MOST];
-    u32 positions[SIZE]; // of the texels
+    u32 positions[SIZE]; // positions of the texels
     u16 before[BLOCK], texels[SIZE];
 
     const Span* begin() const { return list; }
@@ -142,7 +149,7 @@ struct alignas(CACHE_LINE) Spans {
         pixels += u32(x1 - x0);
         return span;
     }
-    // Lets the last span share the texels of the one before it. Only for upright textures.
+    // Makes the last span use the texels of the span before it. Only allowed for upright textures.
     void repeat_texels() {
         pixels = list[count - 1].start;
         list[count - 1].start = list[count - 2].start;
@@ -151,7 +158,7 @@ struct alignas(CACHE_LINE) Spans {
 
 // --- Textures ---
 
-// By the number of colors: columns of VRAM that a page and a palette take up.
+// Number of VRAM columns that a page and a palette take up, by the texture's colors.
 constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
 
 struct Texture {
@@ -159,9 +166,9 @@ struct Texture {
     int page_x;
     const u16* clut_row;
     int clut_x;
-    int colors; // 0 4-bit, 1 8-bit, 2 direct
+    int colors; // 0: 4-bit, 1: 8-bit, 2: direct color
     u8 window_and_x, window_or_x, window_and_y, window_or_y;
-    TextureLimits limits; // the filter doesn't look beyond them
+    TextureLimits limits; // the filter doesn't sample texels beyond these limits
 };
 Texture soft_texture(const GpuShape& shape);
 inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
@@ -169,8 +176,8 @@ inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
     return Pair{sw_texel_axis(shape, &GpuCorner::u).moved(canvas.scale),
                 sw_texel_axis(shape, &GpuCorner::v).moved(canvas.scale)};
 }
-// Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Pixels are then drawn
-// one at a time, because each may use what the previous one has changed.
+// Returns true if drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette. Pixels must then be
+// drawn one at a time, because each may use what the previous one has changed.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
 
 // --- Painting ---
@@ -181,20 +188,20 @@ void soft_line(const GpuShape& shape);
 
 // One of the two edges that bound a triangle's rows.
 struct Side {
-    i64 x, step; // 32.32, of the next row
+    i64 x, step; // position in the next row, and its change per row; 32.32 fixed point
 
     int column() const { return int(x >> 32); }
     void advance(int rows) { x += step * rows; }
 };
 
-// How a primitive is drawn on a canvas: the stages, chosen once for the whole primitive (null if not needed), and the data that
-// they share.
+// Draws a primitive on a canvas. The stages are chosen once for the whole primitive, and are null if they aren't needed. The
+// other members are the data that the stages share.
 struct Painter {
-    // Adds a triangle's rows from y to end - 1, between two sides that have been advanced to y.
+    // Adds the spans of a triangle's rows from y to end - 1. Both sides must have been advanced to row y.
     void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
-    void (*sample)(const Painter& painter); // texels
+    void (*sample)(const Painter& painter); // looks up the texels
     void (*paint)(const Painter& painter);
-    u32 color; // 0xBBGGRR, as in shapes
+    u32 color; // 0xBBGGRR
     u16 set_mask;
     Texture texture;
     bool dithers;
@@ -209,15 +216,15 @@ struct Painter {
 };
 Painter painter_for_color(const GpuShape& shape);
 Painter painter_for_colors(const GpuShape& shape);
-Painter painter_for_texels(const GpuShape& shape);        // in one color
-Painter painter_for_shaded_texels(const GpuShape& shape); // in colors that change along the row
-void soft_sample_filtered(const Painter& painter);        // with the bilinear filter
+Painter painter_for_texels(const GpuShape& shape);        // for textured shapes with a single color
+Painter painter_for_shaded_texels(const GpuShape& shape); // for textured shapes whose color changes along the row
+void soft_sample_filtered(const Painter& painter);        // applies the bilinear filter
 void soft_sample_squeezed(const Painter& painter);        // for upright textures with GpuShape::squeezed
-void soft_paint_spans(const Painter& painter);            // and clears them
+void soft_paint_spans(const Painter& painter);            // paints all spans, and then clears them
 
 // --- Arithmetic on colors ---
 
-// Multiplies a texel's 5 bits per channel by the color's 8.
+// Multiplies the texel's 5-bit channels by the 8-bit channels of `color`. 128 leaves a channel unchanged.
 inline u16 modulate_color(u32 texel, u32 color) {
     const auto channel = [&](int i) { return std::min((texel >> 5 * i & 31) * (color >> 8 * i & 255) >> 7, 31u) << 5 * i; };
     return u16(channel(0) | channel(1) | channel(2));

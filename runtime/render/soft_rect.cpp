@@ -1,9 +1,9 @@
-// Rectangles: in one color, or showing a rectangle of texels, stretched where the sizes differ.
+// Draws rectangles, either in one color or with a rectangle of texels, which is stretched if its size differs.
 #include "runtime/render/soft_local.h"
 
 namespace {
 
-// In canvas pixels.
+// A rectangle in canvas pixels.
 struct Area {
     int x, y, w, h;
 };
@@ -15,7 +15,8 @@ static Area area_on(const Canvas& canvas, const GpuCorner& first, const GpuCorne
     return {left, top, canvas.map_x(beyond.x) - left, canvas.map_y(beyond.y) - top};
 }
 
-// Draws what lies inside the clip rectangle. complete(span, its row in the area) adds what the painter needs to know.
+// Draws the part of the area that is inside the clip rectangle. Calls complete(span, row within the area) for each span, to add
+// what the painter needs.
 template <typename Complete>
 static void draw_area(const Canvas& canvas, const Area& area, Painter& painter, Complete complete) {
     const int x0 = std::max(area.x, canvas.x1), x1 = std::min(area.x + area.w, canvas.x2 + 1);
@@ -60,7 +61,7 @@ void soft_rectangle(const GpuShape& shape) {
                            Pair{0, double(rows) * area.w});
         painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, first.x, first.y, beyond.x, beyond.y);
 
-        constexpr int FRACTION = 48; // leaves room for differences beyond 255
+        constexpr int FRACTION = 48; // leaves room for differences of more than 255 texels
         const auto fixed = [](double texels) { return u64(i64(texels * double(i64(1) << FRACTION))) << (56 - FRACTION); };
         const u64 step = fixed(double(columns) / area.w), step_down = fixed(double(rows) / area.h);
         const u64 left = fixed(start[0] + NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0)), top = fixed(start[1] + NUDGE);

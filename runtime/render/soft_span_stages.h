@@ -1,11 +1,11 @@
-// The stages of drawing spans: the loops that run for every row and every pixel. soft_spans.cpp includes this file once
-// for each kind of processor, inside a namespace where VECTOR is the size of its vectors in bytes.
+// The stages of drawing spans, which are the loops that run for every row and every pixel. soft_spans.cpp includes this file
+// once for each kind of processor, inside a namespace in which VECTOR is the size of the processor's vectors in bytes.
 
 #include "runtime/render/soft_blending.h"
 
 typedef u16 Pixels __attribute__((vector_size(VECTOR)));
-typedef i16 Signed __attribute__((vector_size(VECTOR)));                          // the processor compares signed lanes faster
-typedef u16 PixelsAt __attribute__((vector_size(VECTOR), aligned(2), may_alias)); // as they lie in memory
+typedef i16 Signed __attribute__((vector_size(VECTOR)));                          // processors compare signed lanes faster
+typedef u16 PixelsAt __attribute__((vector_size(VECTOR), aligned(2), may_alias)); // pixels in memory, which may not be aligned
 constexpr u32 PIXELS = VECTOR / sizeof(u16);
 static_assert(BLOCK % PIXELS == 0);
 
@@ -18,8 +18,8 @@ template <typename T> static inline void store(void* to, T value) {
 typedef u32 Numbers __attribute__((vector_size(VECTOR)));
 constexpr u32 NUMBERS = VECTOR / sizeof(u32);
 
-// How much a number has changed after `first` pixels, `first` + `each` and so on. These counts are below 16, so that their
-// products with 28 bits fit.
+// Returns how much a number changes over `first` pixels, over `first` + `each` pixels, and so on. These counts are below 16, so
+// their products with 28-bit numbers fit.
 static inline Numbers ahead(u64 step, u32 first, u32 each) {
     Numbers pixels;
     for (u32 i = 0; i < NUMBERS; i++) pixels[i] = first + each * i;
@@ -28,8 +28,8 @@ static inline Numbers ahead(u64 step, u32 first, u32 each) {
 
 // --- A triangle's rows ---
 
-// Puts the integer part of every number from -512 to 511 into the same bits. Larger steps are never used: an attribute that
-// steep has rows of one pixel.
+// Added to numbers from -512 to 511, so that their integer parts are always in the same bits. Larger steps are never used,
+// because a primitive whose attributes are that steep has rows of a single pixel.
 constexpr double ALIGN = 1024 + 512;
 static inline FixedPair to_fixed(Pair number) { return FixedPair(number + ALIGN) << 14; }
 
@@ -54,13 +54,13 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
 
 // --- Texels ---
 
-// A texel's position is its distance from the first one that the texture window shows: in bits for 4-bit texels, else in
-// texels.
+// A texel's position is its distance from the first texel that the texture window shows. It is measured in bits for 4-bit
+// texels, and in texels otherwise. A row of VRAM has 2 to the power of ROW_BITS positions.
 template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
 template <int COLORS> static void locate(const Painter& painter, const Span* last, u8 window_and_y) {
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 24 - TEXEL_BITS, V_SHIFT = 24 - ROW_BITS<COLORS>;
-    if (painter.one_by_one) { // there is a single pixel, and a block would take longer
+    if (painter.one_by_one) { // a whole block would take longer than this single pixel
         const FixedPair at = painter.spans.begin()->walks[UV].at >> 56;
         u32* const position = painter.spans.positions;
         std::fill_n(position, BLOCK, 0);
@@ -82,16 +82,16 @@ template <int COLORS> static void locate(const Painter& painter, const Span* las
                 store(out,
                       ((u32(u >> 32) + u_ahead[i]) >> U_SHIFT & u_mask) | ((u32(v >> 32) + v_ahead[i]) >> V_SHIFT & v_mask));
     }
-    std::fill_n(out, BLOCK, 0); // texels are fetched up to the end of a block
+    std::fill_n(out, BLOCK, 0); // the next stage reads positions up to the end of a block
 }
 
-// In perspective the coordinates have to be divided at every pixel.
+// Finds the texels of a primitive in perspective, where the coordinates have to be divided at every pixel.
 template <int COLORS> static void locate_in_perspective(const Painter& painter) {
     typedef double Reals __attribute__((vector_size(VECTOR)));
     constexpr u32 LANES = VECTOR / sizeof(double);
     typedef i32 Whole __attribute__((vector_size(VECTOR / 2)));
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0;
-    constexpr double HAIR = 1e-9; // quotients that should be integers may come out slightly lower
+    constexpr double HAIR = 1e-9; // quotients that should be integers may be slightly too low
     const Whole u_mask = Whole{} + painter.texture.window_and_x, v_mask = Whole{} + painter.texture.window_and_y;
     const Planes& planes = painter.planes;
     const Pair uv_step = planes.per_pixel(WEIGHTED_UV);
@@ -137,11 +137,11 @@ template <int COLORS> static void sample(const Painter& painter) {
     if (painter.perspective)
         locate_in_perspective<COLORS>(painter);
     else if (painter.upright)
-        locate<COLORS>(painter, first, 0); // serves all spans; their rows are added below
+        locate<COLORS>(painter, first, 0); // the columns are the same for all spans; their rows are added below
     else
         locate<COLORS>(painter, last, t.window_and_y);
 
-    // Page and palette may wrap around at VRAM's right edge.
+    // The page and the palette may wrap around at VRAM's right edge.
     const u16* page = t.page_row + t.window_or_y * VRAM_W;
     const u32 page_x = u32(t.page_x + (t.window_or_x >> (2 - COLORS)));
     if (t.page_x + PAGE_WIDTH[COLORS] <= VRAM_W) {
@@ -163,7 +163,7 @@ template <int COLORS> static void sample(const Painter& painter) {
 
     if (!painter.upright) return fetch<COLORS>(spans.positions, page, clut, spans.texels, spans.pixels);
     for (const Span* span = first; span <= last; span++) {
-        if (span > first && span->start == span[-1].start) continue; // shows the same texels as the span before
+        if (span > first && span->start == span[-1].start) continue; // shares the texels of the previous span
         const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
         fetch<COLORS>(spans.positions, page + row * VRAM_W, clut, spans.texels + span->start, u32(span->x1 - span->x0));
     }
@@ -174,7 +174,7 @@ template <int COLORS> static void sample(const Painter& painter) {
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
 
-// What dithering adds to pixels, times 16: four rows, each of which can be read from any of four columns on.
+// Dithering offsets, multiplied by 16. There are four rows, and each can be read from any of its first four columns on.
 static constexpr auto DITHERING = [] {
     std::array<std::array<i16, PIXELS + 3>, 4> rows{};
     for (int y = 0; y < 4; y++)
@@ -182,7 +182,7 @@ static constexpr auto DITHERING = [] {
     return rows;
 }();
 
-// Reduces channels from 8 bits, times 16, to 5 bits.
+// Reduces color channels to 5 bits. They have 8 bits and are multiplied by 16.
 template <bool DITHERS> static inline Pixels cut_off(const Pixels color[3], Signed dither) {
     const auto channel = [&](int i) {
         Signed value = Signed(color[i] >> 7);
@@ -195,10 +195,10 @@ template <bool DITHERS> static inline Pixels cut_off(const Pixels color[3], Sign
     return channel(0) | channel(1) | channel(2);
 }
 
-// The colors of a block's pixels, as they change along a span.
+// The colors of a block of pixels, which change along a span.
 struct Shades {
     u64 at[3], step[3];
-    Numbers even[3], odd[3]; // pixels
+    Numbers even[3], odd[3]; // change from the block's first pixel to its even and odd pixels
 
     explicit Shades(const Span& span) { // all spans have the same steps
         for (int i = 0; i < 3; i++) {

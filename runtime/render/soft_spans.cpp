@@ -1,4 +1,4 @@
-// Picks the stages that draw a primitive's spans, from those for this kind of processor.
+// Chooses the stages that draw a primitive's spans, from those for this computer's processor.
 #include <algorithm>
 #include <array>
 
@@ -8,18 +8,18 @@
 
 #include "runtime/render/soft_local.h"
 
-static Spans s_spans; // one primitive is drawn at a time
+static Spans s_spans; // shared, because only one primitive is drawn at a time
 
 namespace {
 
 enum Source { ONE_COLOR, COLORS, RAW_TEXELS, MODULATED_TEXELS, DITHERED_TEXELS, SHADED_TEXELS, SOURCES };
-constexpr int OPAQUE = 4; // comes after the four blending modes
+constexpr int OPAQUE = 4; // follows the four blending modes
 
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
-    decltype(Painter::sample) sample[3]; // by the texture's colors
-    const Paint* paint[SOURCES][2];      // without and with mask test; then by blending
+    decltype(Painter::sample) sample[3]; // by the number of the texture's colors
+    const Paint* paint[SOURCES][2];      // by source and mask test; each entry points to one function per blending mode
 };
 
 namespace any_processor {
@@ -30,7 +30,7 @@ constexpr u32 VECTOR = 16;
 struct FewColors {
     const u16* clut;
     explicit FewColors(const u16* from) : clut(from) {}
-    // Sixteen texels, from positions in bits.
+    // Looks up sixteen texels. Their positions are in bits.
     void look_up(const u16* page, const u32* at, u16* out) const {
         const u8* bytes = reinterpret_cast<const u8*>(page);
         for (int i = 0; i < 16; i++) out[i] = clut[bytes[at[i] / 8] >> (at[i] % 8) & 15];
@@ -52,7 +52,8 @@ namespace avx2 {
 
 constexpr u32 VECTOR = 32;
 
-// The palette's low bytes fill one vector and its high bytes another: sixteen texels are looked up at once.
+// A palette for 4-bit texels. Its low bytes are in one vector and its high bytes in another, so that sixteen texels can be
+// looked up at once.
 struct FewColors {
     __m128i low, high;
     explicit FewColors(const u16* clut) {

@@ -1,5 +1,4 @@
-// Texels: where a texture page, its palette and the texture window put them, and the bilinear filter over
-// them.
+// Finds texels by means of the texture page, its palette and the texture window, and applies the bilinear filter.
 #include "runtime/render/soft_local.h"
 
 #include <algorithm>
@@ -26,13 +25,13 @@ int TexelAxis::direction() const {
 }
 
 TexelRange TexelAxis::shown() const {
-    // The last pixel is one step before the end. Halfway between two texels it shows the higher one.
+    // The last pixel is one step before the end. A position halfway between two texels shows the higher one.
     const int way = direction();
     return 2 * std::abs(right + down) + (way < 0) > std::abs(area) ? all.towards(way) : all;
 }
 
 TexelRange TexelAxis::filtered() const {
-    const bool whole = area && right % area == 0 && down % area == 0; // then it's clear which end is the neighbor's
+    const bool whole = area && right % area == 0 && down % area == 0; // only then is it clear which end belongs to the neighbor
     return whole ? all.towards(direction()) : direction() < 0 ? all.towards(1).towards(-1) : all.towards(1);
 }
 
@@ -109,8 +108,7 @@ static u16 texel_at(const Texture& t, u32 u, u32 v) {
 
 namespace {
 
-// A position between two texels: the nearer one, its neighbor on the other side, and the neighbor's share
-// of 256.
+// A position between two texels: the nearer texel, its neighbor on the other side, and the neighbor's weight, out of 256.
 struct TexelPair {
     int base, neighbor;
     u32 weight;
@@ -119,7 +117,7 @@ struct TexelPair {
 } // namespace
 
 static TexelPair pair_at(float position, int lowest, int highest) {
-    constexpr float FARTHEST = 1 << 15; // in perspective, pixels beside a far corner may lie anywhere
+    constexpr float FARTHEST = 1 << 15; // in perspective, pixels next to a far corner may have any coordinates
     position = std::clamp(position, -FARTHEST, FARTHEST);
     const float whole = std::floor(position);
     const int fraction = int((position - whole) * 256.0f), base = int(whole);
@@ -127,7 +125,7 @@ static TexelPair pair_at(float position, int lowest, int highest) {
     return {kept(base), kept(fraction < 128 ? base - 1 : base + 1), u32(std::min(std::abs(fraction - 128), 128))};
 }
 
-// Weighted mean of the four texels around a position; texel n's center lies at n + 0.5.
+// Returns the weighted mean of the four texels around a position. The center of texel n is at n + 0.5.
 static u16 filtered_texel(const Texture& texture, float u, float v) {
     const TextureLimits& limits = texture.limits;
     const TexelPair x = pair_at(u, limits.u_min, limits.u_max), y = pair_at(v, limits.v_min, limits.v_max);
@@ -153,7 +151,7 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
 
 void soft_sample_filtered(const Painter& painter) {
     const Planes& planes = painter.planes;
-    constexpr float ASIDE = 1.0f / 64; // a texel keeps its own color at its middle pixel
+    constexpr float ASIDE = 1.0f / 64; // keeps the middle pixel of a texel in the texel's own color
     for (const Span& span : painter.spans) {
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
@@ -166,7 +164,7 @@ void soft_sample_filtered(const Painter& painter) {
 
 // --- Squeezed ---
 
-// Returns the mean of `count` texels from u on, ignoring transparent ones.
+// Returns the mean of `count` texels, starting at `u`. Transparent texels are ignored.
 static u16 mean_texel(const Texture& texture, u8 u, u8 way, int count, u32 v) {
     u32 found = 0, mask = 0, red = 0, green = 0, blue = 0;
     for (; count; count--, u = u8(u + way)) {

@@ -1,5 +1,5 @@
-// Operations that only change pixels are recorded and executed in order on the render thread; the others first wait until all
-// of that is done.
+// Runs the software renderer on the render thread. Operations that only change pixels are recorded, and executed there in the
+// same order. All other operations first wait until that is done.
 #include "runtime/render/soft_thread.h"
 
 #include "runtime/gpu/dirty_rows.h"
@@ -14,8 +14,8 @@
 
 static bool s_runs;
 
-// Whether operations are recorded. Not with dirty rows or texture packs, which depend on what has already been drawn, nor with
-// wide surfaces, whose rules change without a call.
+// Returns true if operations are recorded. They aren't while dirty rows or texture packs are in use, which depend on what has
+// already been drawn, nor with wide surfaces, whose rules change without a call.
 static bool records() { return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width(); }
 
 using CarryOut = void (*)(const void* payload); // each payload begins with the function that executes it
@@ -45,7 +45,7 @@ template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATIO
 
 namespace {
 
-struct Transfer { // followed by its pixels
+struct Transfer { // the pixels follow
     CarryOut carry_out;
     int x, y, w, h;
 };

@@ -3,6 +3,7 @@
 
 #include "runtime/render/backend.h"
 
-const GpuBackend* soft_thread_start(); // the table to draw with: SW_BACKEND itself on a single core
+// Starts the thread, and returns the operations to draw with. On a computer with a single core, that is SW_BACKEND itself.
+const GpuBackend* soft_thread_start();
 void soft_thread_stop();
-void soft_thread_finish(); // waits until everything so far is drawn
+void soft_thread_finish(); // waits until everything recorded has been drawn

@@ -1,5 +1,5 @@
-// Triangles. The right end of each row and the whole bottom row are left out, so that adjacent triangles share no pixel. Here
-// the sides are found; soft_span_stages.h draws the rows between them.
+// Draws triangles. The right end of each row and the whole bottom row are left out, so that adjacent triangles share no pixel.
+// This file finds the sides of a triangle, and soft_span_stages.h draws the rows between them.
 #include "runtime/render/soft_local.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@ namespace {
 
 struct Corner {
     int x, y;
-    const Pair* at; // its attributes
+    const Pair* at; // the corner's attributes
 };
 
 } // namespace
@@ -24,7 +24,7 @@ static void set_side(Side& side, const Corner& from, const Corner& to, int y) {
     side.x = (i64(from.x) << 32) + side.step * (y - from.y) + (i64(1) << 32) - 2048;
 }
 
-// Sets up the attributes from FIRST to END - 1. `area` is twice the triangle's.
+// Sets up the attributes from FIRST to END - 1. `area` is twice the area of the triangle.
 template <int FIRST, int END>
 static void set_planes(Planes& planes, const Corner& a, const Corner& b, const Corner& c, i64 area) {
     const double x1 = b.x - a.x, y1 = b.y - a.y, x2 = c.x - a.x, y2 = c.y - a.y;

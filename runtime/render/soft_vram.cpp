@@ -1,16 +1,16 @@
-// Video memory itself: fills, copies, transfers and scan-out. These wrap at VRAM's edges and ignore the drawing area. They also
-// update the shadow at the internal scale.
+// Operations on video memory itself: fills, copies, transfers and scan-out. They wrap at VRAM's edges, ignore the drawing area,
+// and also update the shadow at the internal scale.
 #include "runtime/render/soft_local.h"
 
 #include <cstring>
 
 static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_H) * VRAM_W; }
 
-// The shadow's stride, and the first of its rows that show a native row.
+// These return the shadow's stride, and the first of the shadow's rows that show native row `y`.
 static size_t hires_stride() { return size_t(VRAM_W) * g_soft.scale; }
 static u16* hires_rows(int y) { return g_soft.hires + size_t(u32(y) % VRAM_H) * g_soft.scale * hires_stride(); }
 
-// Every native pixel of the rectangle becomes a square of pixels in the shadow.
+// Copies a rectangle of VRAM into the shadow, where every native pixel becomes a square of pixels.
 static void enlarge_into_shadow(int x, int y, int w, int h) {
     if (!g_soft.hires) return;
     const int s = g_soft.scale;
@@ -49,7 +49,8 @@ void sw_fill_rect(int x, int y, int w, int h, u16 value) {
 
 namespace {
 
-// The source row is read whole before the destination is written, so a copy onto itself doesn't smear.
+// One row of a copy. It is read completely before the destination is written, so that copying a rectangle onto itself doesn't
+// smear.
 struct CopyRow {
     u16 native[VRAM_W];
     u16 hires[SW_MOST_SCALE][VRAM_W * SW_MOST_SCALE];

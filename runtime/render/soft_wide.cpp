@@ -1,5 +1,5 @@
-// Wide surfaces: canvases broader than the console's picture, one for each display buffer, into which everything is
-// drawn a second time so that what lies beyond the 4:3 picture can be shown.
+// Wide surfaces are canvases that are wider than the console's picture. There is one for each display buffer. Everything is
+// drawn into them a second time, so that they show what lies beyond the 4:3 picture.
 #include "runtime/render/soft_local.h"
 #include "runtime/render/wide_rules.h"
 
@@ -12,7 +12,7 @@ namespace {
 
 struct WideSurface {
     u16* pixels;
-    int key; // VRAM x of the display buffer
+    int key; // first column of the display buffer in VRAM
 };
 
 } // namespace
@@ -20,14 +20,14 @@ struct WideSurface {
 static struct : WideLayout {
     WideSurface surfaces[4];
     u16* current;
-    bool showed_vram; // at the last call of sw_wide_set_target
+    bool showed_vram; // result of shows_vram() at the last call of sw_wide_set_target
 } s_wide;
 
 static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
 static int rows() { return VRAM_H * g_soft.scale; }
 static bool shows_vram() { return s_wide.shows_vram(g_wide_rules); }
 
-// Copies that part of VRAM's picture into a wide surface.
+// Copies a rectangle of VRAM's picture into a wide surface.
 static void copy_vram(const WideSurface& surface, const VramRect& rect) {
     const int s = g_soft.scale;
     const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
@@ -44,8 +44,8 @@ static WideSurface* find_surface(int key) {
     return nullptr;
 }
 
-// Returns a display buffer's surface, and creates it if necessary. Returns null if all four surfaces belong to other buffers; a
-// buffer never loses its surface.
+// Returns the surface of a display buffer, and creates it if necessary. Returns null if all four surfaces belong to other
+// buffers, because a buffer never loses its surface.
 static WideSurface* surface_for(int key) {
     if (s_wide.width <= 0) return nullptr;
     if (WideSurface* found = find_surface(key)) return found;
@@ -93,7 +93,7 @@ bool soft_covers_wide(int x, int w) { return s_wide.covered_by(x, w, g_wide_rule
 // --- Operations ---
 
 void sw_wide_configure(int width, int margin) {
-    width = std::clamp(width, 0, VRAM_W); // what a row buffer holds
+    width = std::clamp(width, 0, VRAM_W); // a row buffer has no room for more
     if (width != s_wide.width) soft_wide_free();
     s_wide.width = width;
     s_wide.margin = width ? margin : 0;
@@ -108,7 +108,7 @@ void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 void* sw_wide_set_target(int key) {
     if (s_wide.width <= 0) return nullptr;
     if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram)
-        soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle starts with VRAM's picture
+        soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle is drawn separately from now on, and starts as a copy of VRAM
     const WideSurface* surface = surface_for(key);
     s_wide.current = surface ? surface->pixels : nullptr;
     s_wide.key = key;
@@ -136,7 +136,7 @@ void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 }
 
 void soft_wide_note_vram(int x, int y, int w, int h) {
-    // Without wide surfaces, this runs on the render thread, and the rules may be changing.
+    // Without wide surfaces, this runs on the render thread. The rules must not be read there, because they may be changing.
     if (!s_wide.surfaces[0].pixels || shows_vram()) return;
     for (const WideSurface& surface : s_wide.surfaces)
         if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { copy_vram(surface, part); });
@@ -163,7 +163,8 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
     return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
 }
 
-// For guests that use another buffer's picture as a texture: draws the same rectangle of that picture's wide surface.
+// Draws a rectangle that shows part of another display buffer's wide surface. This is for guests that use another buffer's
+// picture as a texture.
 void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const WideSurface* source = find_surface(key);
     Canvas canvas;

@@ -1,21 +1,22 @@
-// The software renderer: the reference for what every primitive looks like, and the other renderers' model of
-// VRAM. Shapes, texels and shades are the console's, to the pixel.
-// SW_BACKEND (backend.h) lists its operations; the functions here are for other renderers, which call them directly.
+// The software renderer. It is the reference for what every primitive looks like: shapes, texels and shades are the console's,
+// to the pixel. It is also the other renderers' model of VRAM.
+//
+// SW_BACKEND (backend.h) lists its operations. The functions here are for other renderers, which call them directly.
 #pragma once
 
 #include "runtime/render/backend.h"
 
 void sw_renderer_init(u16* vram);
 constexpr int SW_MOST_SCALE = 4;
-void sw_renderer_set_scale(int scale); // above 1 a larger shadow of VRAM is drawn as well
+void sw_renderer_set_scale(int scale); // above 1, a larger shadow of VRAM is drawn as well
 int sw_renderer_scale();
-int sw_set_avx2(int on); // only if the processor supports it; returns what is in effect
+// Turns the use of AVX2 on or off. Returns 1 if it is now in use, which requires a processor that supports it.
+int sw_set_avx2(int on);
 
-// Faithful authority: no filtering, no sub-pixel or perspective data. Other renderers turn it on around draws that must produce
-// exactly the console's pixels.
+// While this is on, drawing produces exactly the console's pixels: no filtering, no sub-pixel or perspective data.
 void sw_set_faithful_authority(int on);
 int sw_faithful_authority();
-int sw_set_texture_filter(int mode); // returns what is in effect
+int sw_set_texture_filter(int mode); // returns the mode that is now in effect
 int sw_texture_filter();
 
 void sw_fill_rect(int x, int y, int w, int h, u16 value);
@@ -43,16 +44,17 @@ int sw_wide_width();
 struct TexelRange {
     int low, high;
 
-    // Coordinates that cross a multiple of 256 wrap somewhere inside the primitive, so it may show any texel.
+    // Wraps the range into the texture page. Coordinates that cross a multiple of 256 wrap somewhere inside the primitive, so
+    // it may show any texel.
     TexelRange in_page() const { return low >> 8 == high >> 8 ? TexelRange{low & 255, high & 255} : TexelRange{0, 255}; }
-    // The texel at the end of the range, in the direction of drawing, is where the neighboring primitive starts; it is never
-    // drawn.
+    // Removes the texel at the end of the range, in the direction of drawing. The neighboring primitive starts there, so this
+    // one never shows it.
     TexelRange towards(int direction) const {
         return {low + (low < high && direction < 0), high - (low < high && direction > 0)};
     }
 };
-// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within. Coordinates may go beyond 255: they
-// are clamped to the limits first, and wrap afterwards, so that a filter doesn't sample the page's opposite edge.
+// The rectangle of texels that a primitive may sample. Coordinates may exceed 255: they are clamped to these limits before they
+// wrap, so that a filter doesn't sample the opposite edge of the page.
 struct TextureLimits {
     int u_min, v_min, u_max, v_max;
 
@@ -61,21 +63,22 @@ struct TextureLimits {
         return {u.low, v.low, u.high, v.high};
     }
 };
-TextureLimits sw_uv_limits(const GpuShape& shape); // wrapped into the page, 0 to 255
+// Returns the limits for a shape, wrapped into the page: 0 to 255.
+TextureLimits sw_uv_limits(const GpuShape& shape);
 
-// The `u` or `v` of a triangle or rectangle: its range, and how much it changes per console pixel, times `area`. `area` is 0 if
-// there is nothing to draw. In perspective these are mean values.
+// The `u` or `v` coordinate of a triangle or rectangle: its range, and how much it changes per console pixel to the right and
+// down. The changes are multiplied by `area`, which is 0 if there is nothing to draw. In perspective they are mean values.
 struct TexelAxis {
     TexelRange all;
     i64 right, down, area;
     bool perspective;
 
-    int direction() const;       // 1 or -1; 0: it goes both ways or none
-    TexelRange shown() const;    // by the console
-    TexelRange filtered() const; // what filters may sample: nothing of a neighboring primitive
-    // Returns what to add to the coordinate, with `scale` pixels for one of the console's. The console shows the nearest texel,
-    // so that is half a texel. At higher scales, the last of a console pixel's finer pixels must still show that texel, or the
-    // neighboring texture would appear at the end. Steps are clamped to half a texel, which is enough.
+    int direction() const;       // 1 if it grows, -1 if it shrinks, 0 if it does both or neither
+    TexelRange shown() const;    // texels that the console shows
+    TexelRange filtered() const; // texels that filters may sample, which excludes those of neighboring primitives
+    // Returns the offset to add to the coordinate if each console pixel is drawn as `scale` pixels. The console shows the
+    // nearest texel, so the offset is half a texel. At higher scales, the last of these pixels must still show that texel, or
+    // the neighboring texture would appear at the end. Steps are clamped to half a texel, which is enough.
     double moved(int scale) const;
 };
 TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel);

@@ -14,7 +14,8 @@ void texture_note_arrived(int op, int x, int y, int w, int h, int sx, int sy) {
     }
 }
 
-// Renderers that replace textures query the pack themselves; the others can only dump textures.
+// Tells the texture pack which texels are drawn, so that it can dump them. Renderers that replace textures query the pack
+// themselves.
 static void observe(const GpuShape& shape) {
     if (!shape.textured || gr_features().textures || !gpu_hd_textures_dump_enabled()) return;
     const TextureLimits t = sw_uv_limits(shape);

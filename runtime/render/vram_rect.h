@@ -1,4 +1,4 @@
-// Rectangles of video memory, corners included.
+// A rectangle of video memory. Both corners belong to it.
 #pragma once
 
 #include "runtime/include/console.h"
@@ -11,7 +11,8 @@ struct VramRect {
     bool valid() const { return x0 <= x1 && y0 <= y1; }
     int width() const { return x1 - x0 + 1; }
     int height() const { return y1 - y0 + 1; }
-    void add(const VramRect& r) { // grows to the smallest rectangle around both
+    // Grows to the smallest rectangle around both.
+    void add(const VramRect& r) {
         if (!r.valid()) return;
         *this = valid() ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)} : r;
     }
@@ -25,11 +26,12 @@ struct VramRect {
 };
 constexpr VramRect ALL_VRAM = {0, 0, VRAM_W - 1, VRAM_H - 1};
 inline VramRect vram_rect(int x, int y, int w, int h) { return {x, y, x + w - 1, y + h - 1}; }
-inline bool inside_vram(int x, int y, int w, int h) { // for requests from outside: any numbers are allowed
+// Returns true if the rectangle is completely inside VRAM. Accepts any numbers, because requests come from outside the program.
+inline bool inside_vram(int x, int y, int w, int h) {
     return x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
 }
 
-// Calls piece(rectangle) for each part of a rectangle that wraps around at VRAM's edges.
+// Splits a rectangle where it wraps around at VRAM's edges, and calls piece(rectangle) for each part.
 template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
     const VramRect r = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
     for (int dy : {0, VRAM_H})

@@ -9,9 +9,9 @@ RefusedRead g_render_pass_refused_read;
 static void (*s_refused)();
 
 struct Registers {
-    u32 first, last; // physical
+    u32 first, last; // physical addresses
     int store;       // a DroppedStore, or STORE_IS_ALLOWED
-    bool readable;   // without changing a device that isn't restored
+    bool readable;   // reading doesn't change a device that isn't restored
 };
 static const Registers REGISTERS[] = {
     {0x1F801040, 0x1F80105F, DROP_OTHER, false},      // serial port
@@ -30,7 +30,7 @@ static const Registers* find(u32 physical) {
     return nullptr;
 }
 
-// True for all commands to GP0, and for those to GP1 that a drawing routine needs.
+// Returns true for all commands to GP0, and for those commands to GP1 that a drawing routine needs.
 static bool is_for_drawing(u32 physical, u32 value, u32 size) {
     enum : u32 { GP0 = 0x1F801810, GP1 = 0x1F801814, DMA_DIRECTION = 0x04, ASK = 0x10 };
     const u32 command = value >> 24;

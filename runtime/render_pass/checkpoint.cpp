@@ -33,7 +33,7 @@ struct Depth {
 const Depth DEPTHS[] = {
     {"dispatch depth", &g_psx_dispatch_depth}, {"DMA depth", &g_dma_exec_depth}, {"host store depth", &g_host_store_depth}};
 
-constexpr u32 CODE_MAP_WORDS = RAM_BYTES_MAX >> 17; // a bit for each page
+constexpr u32 CODE_MAP_WORDS = RAM_BYTES_MAX >> 17; // one bit per page
 
 struct Checkpoint {
     CPUState cpu;
@@ -49,7 +49,7 @@ struct Checkpoint {
     GteRenderPose pose;
     u32 code_map[CODE_MAP_WORDS];
     u8 *ram, *dma;
-    u32 ram_size, dma_size; // bytes allocated
+    u32 ram_size, dma_size; // sizes of the two allocations, in bytes
 };
 Checkpoint s_ck;
 
@@ -93,7 +93,8 @@ const char* checkpoint_take(const CPUState* ctx, bool kept) {
 
 // --- Restoring ---
 
-// Copies only blocks that changed, and reports changed words in watched ones, so that code there is decoded again.
+// Restores RAM. Copies only blocks that have changed, and reports changed words in watched blocks, so that code there is
+// decoded again.
 static void restore_ram() {
     constexpr u32 BLOCK = 1 << WATCH_SHIFT;
     u8* ram = memory_get_ram_ptr();

@@ -6,11 +6,11 @@
 
 struct EyePass {
     int eye;
-    bool projective; // in the mods' own projection, if they have set one
+    bool projective; // uses the mods' own projection, if they have set one
     // --- Results ---
-    u64 cycle, hash; // when the pass began
+    u64 cycle, hash; // at the beginning of the pass
     GteRenderView view;
-    u64 checkpoint_bytes; // 0: the other eye's checkpoint was used again
-    const char* failure;  // null: the picture was taken
+    u64 checkpoint_bytes; // 0 if the other eye's checkpoint was used again
+    const char* failure;  // null if the picture was taken
 };
 i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye);

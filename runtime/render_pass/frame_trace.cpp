@@ -25,14 +25,14 @@ static DrawnTotals drawn_totals() {
     return totals;
 }
 
-// The current attempt.
+// The attempt that is being recorded.
 static struct {
     bool is_open;
     FrameTraceRecord record;
-    u64 began_ns[FRAME_TRACE_STAGES]; // 0: the stage isn't being timed
+    u64 began_ns[FRAME_TRACE_STAGES]; // 0 if the stage isn't being timed
     DrawnTotals before, before_eye;
 } s_now;
-static u64 s_last_picture_ms; // 0: there was none
+static u64 s_last_picture_ms; // 0 if there was no picture yet
 static u64 s_untimed;
 
 // --- Names ---

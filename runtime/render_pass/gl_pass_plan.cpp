@@ -8,11 +8,11 @@
 #include <cmath>
 #include <utility>
 
-static RenderPassCost s_cost; // of a pass, for pictures of this size:
+static RenderPassCost s_cost; // cost of a pass for pictures of s_cost_w x s_cost_h pixels
 static int s_cost_w, s_cost_h;
 static u32 s_allocations_before;
-static HostLedger s_last_ledger; // at the last plan
-static double s_present_cost;    // ns of one picture
+static HostLedger s_last_ledger; // the ledger at the last plan
+static double s_present_cost;    // cost of showing one picture, in ns
 static RenderPassPlanDiag s_diag;
 
 static double budget_share() {
@@ -24,7 +24,8 @@ static double budget_share() {
     return s_share;
 }
 
-struct HostTimes { // ns since the last plan
+// Times since the last plan, in ns.
+struct HostTimes {
     double idle, present, passes;
     u64 pictures;
 };

@@ -1,4 +1,4 @@
-// The pictures that passes drew, from their capture to the window.
+// Keeps the pictures that passes have drawn, and shows them in the window when they are due.
 #include "common/png.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
@@ -9,19 +9,19 @@
 #include <cstdio>
 #include <cstring>
 
-enum { SETS = 3, MOST_FRAMES = MOST_PHASES + 1 }; // the first is the guest's own
+enum { SETS = 3, MOST_FRAMES = MOST_PHASES + 1 }; // a set's first frame is the guest's own picture
 
 struct PassSet {
-    bool open;          // it is being filled or shown
-    bool ready;         // the guest shows the frame after which these pictures come
-    u64 serial, opened; // opened: guest cycle
-    VramRect rect;      // that the passes draw into
+    bool open;          // the set is being filled or shown
+    bool ready;         // the guest now shows the frame that these pictures follow
+    u64 serial, opened; // `opened` is a guest cycle
+    VramRect rect;      // the part of VRAM that the passes draw into
     PassPicture picture;
-    bool flip_shown; // s_flip_shown when the set was opened
-    u32 period;      // guest frames that it fills
+    bool flip_shown; // value of s_flip_shown when the set was opened
+    u32 period;      // number of guest frames that the set fills
     u32 count;
-    u32 phases[MOST_FRAMES]; // ascending; the first is 0
-    double start, length;    // ns, once it is ready
+    u32 phases[MOST_FRAMES]; // in ascending order; the first is 0
+    double start, length;    // in ns; valid once the set is ready
 };
 static PassSet s_sets[SETS];
 static GlTarget s_pictures[SETS][MOST_FRAMES];
@@ -142,7 +142,7 @@ void pass_sets_close() {
     for (PassSet& set : s_sets) set.open = false;
 }
 
-// Whether the set is due, now that the guest shows this frame.
+// Returns true if the set is due now that the guest shows this frame.
 static bool belongs_to(const PassSet& set, const CapturedFrame& frame) {
     const PassPicture& p = set.picture;
     if (p.path != frame.path || p.w != frame.w || p.h != frame.h) return false;
@@ -202,7 +202,7 @@ void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh) {
     set.ready = true;
     set.start = schedule.start;
     set.length = set.period * (schedule.end - schedule.start);
-    // The guest's own picture is taken again: the first time, the frame wasn't finished.
+    // The guest's own picture has to be taken again, because the frame wasn't finished the first time.
     if (!set.flip_shown) capture(set.picture, s_pictures[next][0]);
     g_pass_counts.promotions++;
     if (s_dump.left > 0) dump(next);

@@ -1,5 +1,5 @@
-// Saves and restores the VRAM that passes draw into, in all its copies: the surface at the internal scale, and the console's
-// words on the card and in memory.
+// Saves and restores the VRAM that passes draw into. VRAM exists several times: as the surface at the internal scale, and as
+// the console's words on the graphics card and in memory.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/gpu/display.h"
@@ -17,7 +17,7 @@ PassCounts g_pass_counts;
 
 static PassBeginDiag s_diag;
 static u32 s_leaks;
-static int s_refuses = -1; // -1: PSX_RENDER_PASS_REFUSE hasn't been read yet
+static int s_refuses = -1; // -1 until PSX_RENDER_PASS_REFUSE has been read
 
 // --- Surfaces for saved pixels ---
 
@@ -56,13 +56,13 @@ static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y
 struct KeptRect {
     KeptSurface scaled, words;
     u16* pixels;
-    size_t room; // pixels
+    size_t room; // number of pixels that `pixels` has room for
 };
-enum { MOST_KEPT = 65 }; // the pass's own rectangle is the first
+enum { MOST_KEPT = 65 }; // the first one is the pass's own rectangle
 static KeptRect s_kept[MOST_KEPT];
 static PassRect s_rects[MOST_KEPT];
 static int s_count;
-static int s_scale; // of the surface when the rectangles were saved
+static int s_scale; // scale of the surface when the rectangles were saved
 
 static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
@@ -92,7 +92,8 @@ static void put_back(const KeptRect& k, const PassRect& r, GLbitfield what) {
 
 // --- What a pass draws into ---
 
-// Passes draw into the guest's VRAM, because textures and memory belong to it, but into their own copies of wide pictures.
+// Passes draw into the guest's VRAM, because textures and memory belong to it. For wide pictures, they have copies of their
+// own.
 static GlTargets s_own;
 static GlSurface s_wide[WIDE_SLOTS];
 
@@ -155,7 +156,8 @@ int gl_renderer_pass_unavailable() {
     gl_enter("pass_unavailable");
     const InterpolationNow now = interpolation_now();
     if (!g_gl.ctx || !g_gl.raster_ok || !now.follows_frames || now.guest_hz <= 0) return PASS_IMPOSSIBLE;
-    // In a match, the software renderer draws the guest's VRAM, but not what passes draw.
+    // Passes can run during a netplay match. The software renderer draws the guest's VRAM then, but it doesn't draw what passes
+    // draw.
     if (g_gl.hd_native_authority || g_gl.depth24_skip_up || g_gl.hiw || pass_is_refused()) return PASS_REFUSED;
     return now.has_frame ? PASS_READY : PASS_BUSY;
 }
@@ -164,7 +166,7 @@ int gl_renderer_pass_ready() { return gl_renderer_pass_unavailable() == PASS_REA
 int gl_renderer_local_view_unavailable() {
     gl_enter("local_view_unavailable");
     if (!g_gl.ctx || !g_gl.raster_ok || gpu_display_is_depth24()) return PASS_IMPOSSIBLE;
-    // The guest mustn't read what only this player sees.
+    // The guest must not be able to read a view that only this player sees.
     return g_gl.cpu_auth_dual && !g_gl.hiw && !pass_is_refused() ? PASS_READY : PASS_REFUSED;
 }
 
@@ -275,7 +277,7 @@ int gl_renderer_local_view_begin(int x, int y, int w, int h) {
     gl_enter("local_view_begin");
     const PassRect r = {x, y, w, h};
     const char* reason = pass_vram_check(r, gl_renderer_local_view_unavailable());
-    if (!reason) pack_drawn(vram_rect(x, y, w, h)); // now, because later it would pack this view instead
+    if (!reason) pack_drawn(vram_rect(x, y, w, h)); // must happen now, because later it would pack this view instead
     if (!reason) reason = pass_vram_begin(r, false);
     return pass_note_begin(w * g_targets->vram.scale, h * g_targets->vram.scale, reason);
 }

@@ -1,8 +1,8 @@
-// Render passes on the OpenGL renderer: VRAM is saved and restored, and what was drawn in between becomes a picture that is
-// shown between two of the guest's.
+// Render passes on the OpenGL renderer. VRAM is saved before a pass and restored after it. What the pass has drawn becomes a
+// picture that is shown between two of the guest's.
 //
-// The pictures of one span of time are a set; three sets take turns. One is filled while the guest draws a frame, and
-// shown once the guest shows that frame.
+// All pictures for the time between two frames form a set. There are three sets, which take turns: a set is filled while the
+// guest draws a frame, and shown once the guest shows that frame.
 #pragma once
 
 #include "common/types.h"
@@ -14,33 +14,37 @@ int gl_renderer_pass_force_refuse(int on); // for testing; PSX_RENDER_PASS_REFUS
 
 // --- One pass ---
 struct PassBeginDiag {
-    const char* reason; // why it was refused; null: it wasn't
+    const char* reason; // why the pass was refused, or null if it wasn't
     int status;
-    int capture_w, capture_h; // pixels
+    int capture_w, capture_h; // in pixels
 };
-// Saves this rectangle of VRAM for the pass to draw into; other parts are saved before they are first written. Returns 0 if
-// refused. `opens`: the pass begins a new set, for `period` guest frames. `restored`: the guest hasn't run since the last pass
-// ended.
+// Begins a pass. Saves this rectangle of VRAM, so that the pass can draw into it. Other parts of VRAM are saved before they are
+// first written. Returns 0 if the pass is refused.
+//
+// If `opens` is 1, the pass begins a new set for `period` guest frames. `restored` is 1 if the guest hasn't run since the last
+// pass ended.
 int gl_renderer_pass_begin(int x, int y, int w, int h, int opens, u32 period, int restored);
-void gl_renderer_pass_end(u32 phase, int ok); // ok: the picture is good
+void gl_renderer_pass_end(u32 phase, int ok); // the picture is only kept if `ok` is 1
 void gl_renderer_pass_begin_diag(PassBeginDiag* out);
-u32 gl_renderer_pass_leaks(); // writes to VRAM that were refused, so far
+u32 gl_renderer_pass_leaks(); // number of writes to VRAM that were refused so far
 
 // --- One player's own view, while playing over the net: the surfaces keep it until the guest draws there again ---
 int gl_renderer_local_view_unavailable();
 int gl_renderer_local_view_begin(int x, int y, int w, int h);
-int gl_renderer_local_view_end(int ok); // ok: the view is good; returns whether it is kept
+// Keeps the view if `ok` is 1. Returns 1 if the view was kept.
+int gl_renderer_local_view_end(int ok);
 
-// 1: new sets are shown once the guest displays its other buffer; 0: once it displays the one that the passes drew into.
+// Chooses when new sets are shown. 1: once the guest displays its other buffer. 0: once the guest displays the buffer that the
+// passes drew into.
 int gl_renderer_pass_set_flip_shown(int on);
 
 // --- Planning ---
 u32 gl_renderer_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity, u32* candidates);
-void gl_renderer_pass_note_cost(u64 ns); // of a whole pass
+void gl_renderer_pass_note_cost(u64 ns); // call with the duration of a whole pass
 struct RenderPassPlanDiag {
-    u64 plans, starved; // starved: there was no time for any picture
+    u64 plans, starved; // `starved` counts plans without time for any picture
     double idle_ms, present_ms, pass_ms, present_cost_ms, slack_ms, span_ms, cost_ms,
-        budget_ms; // at the last plan
+        budget_ms; // values of the last plan
     int candidates, planned;
 };
 void gl_renderer_pass_plan_diag(RenderPassPlanDiag* out);
@@ -49,7 +53,7 @@ void gl_renderer_pass_plan_diag(RenderPassPlanDiag* out);
 void gl_renderer_pass_service_presents(); // shows pictures that became due during a pass
 struct PassCounts {
     u64 promotions, presents, blends, expired, unmatched, early, cost_us;
-    u32 frames; // in the set that is shown
+    u32 frames; // number of pictures in the set that is shown
     u64 late, rewarms;
     u64 journaled, backups_reused;
 };

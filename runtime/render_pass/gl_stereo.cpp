@@ -14,12 +14,12 @@
 static struct StereoPair {
     GlTarget eyes[2];
     PassRect rect;
-    u32 captured; // a bit for each eye
+    u32 captured; // one bit per eye
     u64 serial, guest_cycle;
     GteRenderView views[2];
 } s_pairs[2];
 static int s_shown;
-static bool s_valid; // there is a pair to show
+static bool s_valid; // true if there is a pair to show
 static u32 s_mode;
 static u64 s_presents;
 static GlTarget s_read_back;

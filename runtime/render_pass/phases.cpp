@@ -7,9 +7,9 @@
 
 static bool is_positive(double value) { return std::isfinite(value) && value > 0; }
 
-// Finds the positions in the span, from 0 to 1, at which the display shows a picture.
+// Finds the moments at which the display shows a picture. They are positions in the span, from 0 to 1.
 static u32 find_candidates(const RenderPassPlanInput& in, double positions[], u32 most) {
-    constexpr double TOO_EARLY = 1.0 / 64; // the guest's own frame is close enough
+    constexpr double TOO_EARLY = 1.0 / 64; // before this, the guest's own frame is close enough
     double due = in.first_present;
     if (in.span_start >= due) due += (std::floor((in.span_start - due) / in.present_period) + 1) * in.present_period;
     u32 count = 0;
@@ -23,7 +23,7 @@ static u32 find_candidates(const RenderPassPlanInput& in, double positions[], u3
 
 static u32 affordable(const RenderPassPlanInput& in, u32 wanted) {
     if (in.budget < 0) return wanted;
-    if (in.pass_cost <= 0) return in.budget > 0 ? 1 : 0; // one, to learn what it costs
+    if (in.pass_cost <= 0) return in.budget > 0 ? 1 : 0; // draws one picture to learn what it costs
     return u32(std::min(std::floor(in.budget / in.pass_cost), double(wanted)));
 }
 
@@ -91,7 +91,7 @@ double render_pass_ema(double average, double sample) {
 
 static bool is_warm(const RenderPassCost& cost) { return cost.count == 3; }
 
-// Postpones the next new estimate, unless this one is much lower than the old one.
+// Postpones the next new estimate, unless the estimate that was just made is much lower than the old one.
 static void note_rewarmed(RenderPassCost& cost) {
     constexpr u32 FIRST = 60, RAREST = 960;
     if (cost.before <= 0) return;

@@ -1,7 +1,7 @@
-// When pictures between two of the guest's frames are worth drawing, and which of those that were drawn to show. Plain
-// arithmetic on the ticks of any one clock.
+// Decides when pictures between two of the guest's frames are worth drawing, and which of the drawn pictures to show. This is
+// plain arithmetic. Times are in ticks of any one clock.
 //
-// A phase is a place within the time between two frames: 1 to 65535 of 65536.
+// A phase is a position between two frames, in 65536ths: 1 to 65535.
 #pragma once
 
 #include "common/types.h"
@@ -9,42 +9,45 @@
 constexpr u32 MOST_PHASES = 16;
 
 struct RenderPassPlanInput {
-    double first_present, present_period; // when the display shows its next picture, and how often
-    double span_start, span_length;       // the time to fill
-    double pass_cost;                     // of one picture; 0: unknown
-    double budget;                        // for all of them; below 0: unlimited
-    u32 phase_cap;                        // pictures there is room for
+    double first_present, present_period; // when the display shows its next picture, and the time between its pictures
+    double span_start, span_length;       // the time to fill with pictures
+    double pass_cost;                     // cost of one picture, or 0 if it is unknown
+    double budget;                        // time for all pictures, or a negative number if there is no limit
+    u32 phase_cap;                        // number of pictures that there is room for
 };
-// Writes up to MOST_PHASES phases in ascending order and returns how many. `candidates` (may be null): how many
-// pictures the display will show in that time.
+// Writes up to MOST_PHASES phases in ascending order, and returns their number. Sets `candidates`, which may be null, to the
+// number of pictures that the display will show in that time.
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates);
 
 // --- Which to show at a moment of the span, 1 being its end ---
-// Selects the two pictures around that moment, and how far it is from the first to the second. `hold`: only the first. Returns
-// false if the span is long over.
+// Selects the two pictures around this moment, and how far the moment is from the first to the second. If `hold` is true, only
+// the first picture is selected. Returns false if the span ended long ago.
 bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t);
 
 // --- Sets of pictures are used in turn ---
-int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count); // the oldest in the mask; -1: the mask is empty
-// Returns the set to fill next: never the one that is shown, and one in use only if all the others are.
+// Returns the oldest set in the mask, or -1 if the mask is empty.
+int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count);
+// Returns the set to fill next. This is never the set that is shown, and only a set in use if all the others are in use, too.
 int render_pass_generation_write(int current, u32 busy_mask, const u64* serials, u32 count);
 
 // --- What a picture costs ---
 struct RenderPassCost {
-    double estimate; // ticks
+    double estimate; // in ticks
     double samples[3];
-    u32 count;        // of samples; the estimate is valid from 3 on
-    u32 skipped;      // samples, in a row
-    u32 plans;        // since the estimate was made
-    u32 rewarm_after; // plans until the next estimate; 0: the default
-    double before;    // the old estimate while a new one is made; 0: none
+    u32 count;        // number of samples; the estimate is valid from 3 on
+    u32 skipped;      // number of samples skipped in a row
+    u32 plans;        // number of plans since the estimate was made
+    u32 rewarm_after; // number of plans until the next estimate; 0 means the default
+    double before;    // the old estimate while a new one is made, otherwise 0
 };
-// `unfair`: the pass had to allocate textures first. Such samples are skipped, unless there are too many in a row.
+// Adds the cost of a pass. `unfair` is true if the pass had to allocate textures first. Such samples are skipped, unless there
+// are too many in a row.
 void render_pass_cost_add(RenderPassCost* cost, double ticks, bool unfair);
-double render_pass_cost_estimate(const RenderPassCost* cost); // 0: unknown
-// Call for each plan. Returns true if the estimate is too old, and a new one is needed.
+double render_pass_cost_estimate(const RenderPassCost* cost); // returns 0 if the cost is unknown
+// Must be called for each plan. Returns true if the estimate is too old, so that a new one is needed.
 bool render_pass_cost_note_plan(RenderPassCost* cost);
 
 double render_pass_ema(double average, double sample);
-// Returns the time for a span's pictures: `share` of `pass` + `slack`, the time that the last ones took and what was left over.
+// Returns the time available for a span's pictures. This is a share of the time that the last pictures took (`pass`) plus the
+// time that was left over (`slack`), and at most the whole span.
 double render_pass_budget(double slack, double pass, double span, double share);

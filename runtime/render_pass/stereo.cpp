@@ -16,7 +16,7 @@
 static RenderStereoStats s_stereo;
 static StereoShedPolicy s_shed;
 static bool s_pair_busy;
-static double s_mod_budget_ms; // 0: none
+static double s_mod_budget_ms; // 0 if no mod has set a budget
 static u64 s_last_attempt_ns;
 
 // Costs are only comparable between pairs with the same geometry.
@@ -24,7 +24,7 @@ static struct Geometry {
     u32 period;
     u16 w, h;
     bool operator==(const Geometry&) const = default;
-} s_geometry; // all 0: there was none yet
+} s_geometry; // all 0 before the first pair
 
 int render_stereo_status() { return s_pair_busy ? int(PASS_BUSY) : transaction_status(PASS_EYE); }
 
@@ -63,7 +63,7 @@ static void fit_policy(const RenderStereoRequest& r) {
     choose_budget(r.period);
 }
 
-// Whether to leave out this pair, because there is no time for it. Also updates the statistics.
+// Returns true if this pair has to be left out, because there is no time for it. Also updates the statistics.
 static bool shed() {
     const u64 now = psx_host_mono_ms();
     const bool left_out = stereo_shed_policy_should_shed(&s_shed, now);
@@ -96,7 +96,7 @@ static bool is_in_vram(int x, int y, int w, int h) { return w && h && x + w <= V
 
 namespace {
 
-// Both eyes must see the same moment: the guest mustn't have run between them.
+// A moment of guest time. Both eyes must see the same moment, so the guest must not run between them.
 struct Moment {
     u64 cycle = psx_get_cycle_count(), stores = g_guest_store_count;
     bool operator==(const Moment&) const = default;
@@ -123,7 +123,7 @@ static void note_eye(const EyePass& pass) {
     s_stereo.checkpoint_bytes += pass.checkpoint_bytes;
 }
 
-// Draws both eyes. Returns null, or why there is no pair.
+// Draws both eyes. Returns null on success, or the reason why there is no pair.
 static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, RenderEyeCallback draw, void* user) {
     const Moment start;
     const RenderPassRequest request = {sizeof request, 0, r.x, r.y, r.w, r.h};

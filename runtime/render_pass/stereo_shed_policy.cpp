@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 
-// Clamps `number`. NaN becomes the lowest.
+// Clamps `number` to the limits. NaN becomes `lowest`.
 static double bounded(double number, double lowest, double highest) {
     return number >= lowest ? std::min(number, highest) : lowest;
 }

@@ -35,22 +35,22 @@ static RenderPassAttempt s_attempt;
 static struct {
     u64 serial;
     u32 period;
-    bool opens; // the next pass is its first
+    bool opens; // the next pass is the first one of this plan
 } s_plan;
 
-// The machine's position after the last rollback. As long as the machine hasn't moved on, the saved state can be used again.
+// The machine's position after it was last restored. As long as the machine hasn't moved on, the checkpoint can be used again.
 static struct Restored {
     u64 plan, cycle, stores;
     bool operator==(const Restored&) const = default;
 } s_restored;
 static bool s_is_restored;
-// The checkpoint of a pair's first eye serves the second one, too. PSX_STEREO_BASELINE=0 forbids it.
+// The second eye of a pair uses the first eye's checkpoint again, unless PSX_STEREO_BASELINE=0 is set.
 static bool s_eye_kept, s_may_reuse_eye;
 static Restored current_position() { return {s_plan.serial, psx_get_cycle_count(), g_guest_store_count}; }
 
 // --- Leaving a pass from the inside ---
 
-static CPUState* s_cpu; // the processor that runs a pass; null: no pass runs
+static CPUState* s_cpu; // the processor that runs a pass, or null if no pass runs
 static JumpPoint s_abort;
 static const char* s_fault; // why the pass was left early
 static u64 s_restore_ns;    // how long restoring the machine took
@@ -167,7 +167,7 @@ static void set_local_view(bool on) {
     gpu_ws_set_local_view_scope(on);
 }
 
-// Runs the callback while guest time is stopped. Returns false if there is no picture.
+// Runs the callback while guest time is stopped. Returns false if it didn't draw a picture.
 static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user, EyePass* eye) {
     static PsxCycleWindowSave s_time;
     static bool s_good;
@@ -251,7 +251,7 @@ static bool end_drawing(u32 phase, RenderPassKind kind, EyePass* eye, bool good)
     return good;
 }
 
-// Saves the machine. Returns null, or why the pass can't run after all.
+// Saves the machine. Returns null on success, or the reason why the pass can't run after all.
 static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash) {
     if (const char* missing = checkpoint_take(ctx, kept)) return missing;
     if (!eye) return nullptr;

@@ -1,7 +1,7 @@
-// Which parts of VRAM a render pass may write to, because they have been saved.
+// Decides which parts of VRAM a render pass may write to. They have to be saved first.
 #pragma once
 
-// Whether a pass may change a rectangle of VRAM; KEEP_FIRST: only after saving it.
+// Whether a pass may change a rectangle of VRAM. KEEP_FIRST means that the rectangle has to be saved first.
 enum VramWrite { VRAM_WRITE_ALLOWED, VRAM_WRITE_KEEP_FIRST, VRAM_WRITE_REFUSED };
 
 struct PassRect {
@@ -9,6 +9,6 @@ struct PassRect {
     bool contains(const PassRect& r) const { return r.x >= x && r.y >= y && r.x + r.w <= x + w && r.y + r.h <= y + h; }
 };
 
-// `kept`: rectangles that have been saved. Clips `rect` to VRAM. If `rect` has to be saved first, and there is room for only
-// one more, it becomes all of VRAM.
+// Clips `rect` to VRAM, and returns whether a pass may change it. `kept` lists the `count` rectangles that have been saved, out
+// of at most `room`. If `rect` has to be saved and takes up the last place, it is enlarged to all of VRAM.
 VramWrite render_pass_vram_policy(const PassRect* kept, int count, int room, PassRect* rect);

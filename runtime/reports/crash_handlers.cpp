@@ -57,7 +57,7 @@ bool psx_exit_requested() {
 // --- Faults ---
 
 static int s_main_thread;
-static char s_abort_reason[256]; // empty: only the signal is known
+static char s_abort_reason[256]; // empty if only the signal is known
 
 static void report_crash(const CrashInfo& crash) {
     static const char TEXT[] = "psxtovel: the program has crashed; see psx_last_run_report.json\n";
@@ -76,7 +76,7 @@ static void psx_signal_handler(int number) {
     raise(number);
 }
 
-// Handles uncaught exceptions. Usually the machine has run out of memory.
+// Reports an uncaught exception. The usual cause is that the computer has run out of memory.
 static void report_exception() {
     try {
         if (const std::exception_ptr exception = std::current_exception()) std::rethrow_exception(exception);
@@ -91,12 +91,12 @@ static void report_exception() {
     log_error("%s", s_abort_reason);
     g_psx_fatal_reason = s_abort_reason;
     psx_crash_trace_dump(s_abort_reason);
-    if (g_psx_show_halt) g_psx_show_halt(HALT_PROGRAM_FAILED); // while this is shown, the game may continue, or end
+    if (g_psx_show_halt) g_psx_show_halt(HALT_PROGRAM_FAILED); // the game may continue or end while this is shown
     abort();
 }
 
 static void psx_atexit_handler() {
-    psx_exit_begins(); // files may still have to be written
+    psx_exit_begins(); // there must be no timeout while files may still have to be written
     if (!g_psx_fatal_reason) psx_crash_trace_dump("atexit");
 }
 
@@ -105,7 +105,7 @@ static void psx_atexit_handler() {
 static void handle(int number, void (*handler)(int)) {
     struct sigaction action = {};
     sigaction(number, nullptr, &action);
-    if (action.sa_handler == SIG_IGN) return; // our parent process wants it ignored
+    if (action.sa_handler == SIG_IGN) return; // the parent process wants this signal to be ignored
     action = {};
     action.sa_handler = handler;
     action.sa_flags = SA_RESTART;

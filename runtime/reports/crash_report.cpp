@@ -41,7 +41,7 @@ void report_text(JsonText& out, const char* text, size_t limit) {
 
 // --- The run ---
 
-// Adds the current time, without gmtime, which may take locks.
+// Adds the current time. Doesn't call gmtime, which may take locks.
 static void add_time(JsonText& out) {
     using namespace std::chrono;
     const i64 now = time(nullptr);
@@ -78,7 +78,7 @@ static void add_header(JsonText& out, const char* reason) {
 static void add_processor(JsonText& out, const CPUState* cpu) {
     if (!cpu) return out.raw("  \"cpu\": null,\n");
     const u32* c = cpu->cop0;
-    const u32 pc = cpu->pc ? cpu->pc : g_debug_block_pc; // while code runs, only the latter is up to date
+    const u32 pc = cpu->pc ? cpu->pc : g_debug_block_pc; // while code runs, only g_debug_block_pc is up to date
     out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n", pc, cpu->hi,
                cpu->lo);
     out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR], c[COP0_CAUSE],
@@ -88,7 +88,7 @@ static void add_processor(JsonText& out, const CPUState* cpu) {
     out.raw("]\n  },\n");
 }
 
-// Copies guest memory from the address on, as far as it exists. Returns the number of bytes.
+// Copies guest memory from `address` on. Returns the number of bytes, which is smaller than `size` where memory ends.
 static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
     const u32 physical = physical_address(address), offset = physical - SCRATCHPAD;
     const u8* from = memory_get_ram_ptr();
@@ -105,7 +105,7 @@ static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
     return size;
 }
 
-// The function whose call set `ra`; 0: unknown.
+// Returns the function that was called with this return address, or 0 if it is unknown.
 static u32 called_function(u32 ra) {
     u8 bytes[4];
     if (crash_peek_guest(ra - 8, bytes, 4) != 4) return 0;
@@ -205,7 +205,8 @@ static void add_stack_profile(JsonText& out) {
     out.raw("]},\n");
 }
 
-// Readers expect these members, too. They stay empty: interpreted blocks aren't recorded, and functions are in dispatch_tail.
+// Adds members that readers of the report expect, but that stay empty. Interpreted blocks aren't recorded, and functions are in
+// dispatch_tail.
 static void add_unrecorded(JsonText& out) {
     out.raw("  \"recursion_func\": \"0x00000000\",\n");
     out.raw("  \"recent_fn\": {\"total\":0,\"count\":0,\"addrs\":[]},\n");

@@ -1,4 +1,4 @@
-// Shared by the crash report's files.
+// Declarations shared by the crash report's files.
 #pragma once
 
 #include "common/json.h"
@@ -8,14 +8,15 @@ struct CrashInfo;
 
 enum { REPORTED_MODULES = 256 };
 
-// Adds text as a JSON string of at most `limit` characters, without its line breaks and other control characters.
+// Adds text as a JSON string of at most `limit` characters. Line breaks and other control characters are left out.
 void report_text(JsonText& out, const char* text, size_t limit);
 
-// Adds the guest's processor and what its registers point at; ends with a comma. `scratchpad_apart`: adds the scratchpad as a
-// member of its own.
+// Adds the guest's processor, the memory that its registers point to, and a final comma. If `scratchpad_apart` is true, the
+// scratchpad gets a member of its own.
 void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart);
 
-// The host's part of the report (native_report.cpp).
+// Adds the host fault (native_report.cpp).
 void report_fault(JsonText& out, const CrashInfo& crash);
-// Adds the calls on the stack, found by their return addresses: there may be hundreds of thousands, where an unwinder gives up.
+// Adds the calls on the stack. They are found by their return addresses, because an unwinder would give up if there are
+// hundreds of thousands.
 void report_native_stack(JsonText& out, const CrashInfo* crash);

@@ -6,7 +6,7 @@ const char* wedge_kind_name(int kind) {
 }
 
 int freeze_wedge_classify(const WedgeSample* s, int count, int functions, bool (*movie_plays)(u32 n)) {
-    constexpr u64 STORM = 20000, FEW_FRAMES = 10; // exceptions a frame; frames in the window
+    constexpr u64 STORM = 20000, FEW_FRAMES = 10; // exceptions per frame; frames in the window
     constexpr int MANY_FUNCTIONS = 9;
     if (!s || count <= 1) return WEDGE_NONE;
     const WedgeSample &first = s[0], &last = s[count - 1];
@@ -23,7 +23,7 @@ int freeze_wedge_classify(const WedgeSample* s, int count, int functions, bool (
 }
 
 bool freeze_dump_policy_observe(FreezeDumpPolicy& p, int kind, bool fatal) {
-    constexpr u32 HEALED = 20; // samples: two seconds
+    constexpr u32 HEALED = 20; // number of healthy samples, which take two seconds
     if (fatal || kind == WEDGE_FATAL) return false;
     if (kind == WEDGE_NONE) {
         if (p.episode && ++p.quiet >= HEALED) p.episode = WEDGE_NONE, p.quiet = 0;

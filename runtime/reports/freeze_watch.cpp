@@ -38,29 +38,29 @@ namespace {
 
 struct Sample {
     WedgeSample wedge;
-    u64 frame; // the guest's own count, as in all records
+    u64 frame; // number of the frame as counted by the guest, as in all records
     u64 cycle, interpreted, profile_total;
     u32 i_stat, i_mask;
     u16 port_status, port_control, timer1;
     bool in_exception;
-    u32 card_step; // the furthest step of any exchange with a card
+    u32 card_step; // the furthest step that any exchange with a memory card has reached
     u64 timer1_fired;
     i64 wall;
 };
-constexpr int RING = 64, WINDOW = 20; // samples; there are ten per second
+constexpr int RING = 64, WINDOW = 20; // numbers of samples; ten are taken per second
 constexpr auto TICK = std::chrono::milliseconds(100);
 
 struct Watch {
     char backend[32];
     int emulation_thread;
-    Sample ring[RING]; // latest at (seen - 1) % RING
-    u32 seen;          // since the start or the last pause
+    Sample ring[RING]; // the latest sample is at (seen - 1) % RING
+    u32 seen;          // number of samples since the start or the last pause
     FreezeDumpPolicy policy;
     u32 dumps_begun;
 } s_watch;
 std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 
-// Takes a sample, with plain reads of what the emulation thread writes: a torn value only spoils one sample.
+// Takes a sample. Reads the emulation thread's variables without synchronization, because a torn value only spoils one sample.
 Sample look() {
     const u64 exceptions = psx_interrupt_stats().taken;
     const u64 drawn = g_gpu_counts.draws + g_gpu_counts.fills + g_gpu_counts.copies;
@@ -91,8 +91,8 @@ Sample look() {
 int held() { return int(s_watch.seen < RING ? s_watch.seen : RING); }
 const Sample& sample(int ago) { return s_watch.ring[(s_watch.seen - 1 - u32(ago)) % RING]; }
 
-// How many different functions the profile has since `from`: 9 for more than 8, -1 without a profile. Interpreted code has no
-// known functions, so blocks of 256 bytes count there.
+// Returns how many different functions the profile has recorded since `from`: 9 if there are more than 8, -1 without a profile.
+// The functions of interpreted code aren't known, so blocks of 256 bytes are counted instead.
 int function_diversity(u64 from) {
     constexpr int MOST = 8;
     Ring<CycleSample>& profile = guest_cycle_profile();
@@ -258,14 +258,14 @@ bool write_dump(int kind, bool with_recorders) {
     snprintf(name, sizeof name, "%s%s_%" PRId64 "_%u.json", DUMP_NAME, s_watch.backend, i64(time(nullptr)),
              s_watch.dumps_begun++);
     const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
-    // Fatal ends are logged by the code that ends the run.
+    // If the run ends because of a fatal error, the code that ends it writes to the log.
     const char* what = kind == SPIN_FREEZE ? "the game is waiting for input, or hangs" : "the game hangs or is extremely slow";
     if (written && kind != WEDGE_FATAL) log_warn("%s; see %s", what, name);
     s_dumping = false;
     return written;
 }
 
-// Keeps only the newest dumps. Slow runs leave some, too, so they would pile up over the years.
+// Keeps only the newest dumps. Slow runs write dumps as well, which would pile up over the years.
 void remove_old_dumps() {
     constexpr size_t KEPT = 6;
     std::error_code error;

@@ -1,4 +1,4 @@
-// The host's processor, stack and modules in the crash report.
+// Adds the host's processor, stack and modules to the crash report.
 #include "platform/crash_signals.h"
 #include "platform/fibers.h"
 #include "platform/native_stack.h"
@@ -36,7 +36,7 @@ static const char* file_part(const char* path) {
     return slash ? slash + 1 : path;
 }
 
-// Lists words near the stack pointer that point into code, ours or a library's.
+// Lists words near the stack pointer that point into the code of the program or of a library.
 static void add_stack_scan(JsonText& out, u64 stack_pointer) {
     enum { WORDS = 512, MOST = 24 };
     u64 words[WORDS];
@@ -75,7 +75,7 @@ void report_fault(JsonText& out, const CrashInfo& crash) {
 
 // --- The stack ---
 
-// Whether the instruction before `address`, which is in our code, is a call.
+// Returns true if the instruction before `address` is a call. The address must be in the program's own code.
 #if defined(__aarch64__)
 static bool follows_call(u64 address) {
     u32 before;
@@ -94,7 +94,8 @@ static bool follows_call(u64 address) {
 
 namespace {
 
-// Return addresses, innermost first: runs of equal ones in order, and how often each of the first few different ones occurs.
+// The return addresses on the stack, innermost first. Equal addresses in a row form a run. The first few different addresses
+// are also counted.
 struct Frames {
     enum : u32 { MOST_RUNS = 256, MOST_KINDS = 24, MOST = 300000 };
     struct Entry {

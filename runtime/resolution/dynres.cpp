@@ -23,13 +23,14 @@
 
 namespace {
 
-struct Totals { // they only grow; times in nanoseconds
+// Totals that only grow. Times are in nanoseconds.
+struct Totals {
     u64 at;
-    u64 not_busy_ns; // spent waiting, and on work that isn't the game's
+    u64 not_busy_ns; // time spent waiting, or on work that isn't the game's
     HostLedger ledger;
-    GlFrameCosts costs; // of the render thread
+    GlFrameCosts costs; // costs of the render thread
     u64 backpressure;
-    u64 generated, measured, generated_ns; // pictures between the guest's
+    u64 generated, measured, generated_ns; // pictures between the guest's frames
 };
 
 struct {
@@ -37,19 +38,19 @@ struct {
     int reference_lines;
     DynresController load; // decides while the emulation thread draws
     DynrtController cost;  // decides while a render thread draws
-    bool by_cost;          // `cost` decides, not `load`
-    Totals last;           // at the last frame; `at` is 0 before the first
-    u64 waited_ns;         // by the frame loop, since it began
-    u64 steps_ns;          // spent on changing the level, since the frame loop began
+    bool by_cost;          // true if `cost` decides, false if `load` does
+    Totals last;           // totals at the last frame; `at` is 0 before the first frame
+    u64 waited_ns;         // how long the frame loop has waited since it began
+    u64 steps_ns;          // time spent on changing the level since the frame loop began
     struct {
         int from, to; // `to` is 0 if there was no step since the last frame
         double ms;
     } step;
-    Totals traced;  // at the last decision
+    Totals traced;  // totals at the last decision
     double pause_s; // requested by dynres_pause
     bool game_started;
     int window_w, window_h;
-    const char* reason; // of the last pause; "" when there is none
+    const char* reason; // reason of the last pause, or "" if there is none
     FILE* trace;
     u64 trace_start;
 } g_dynres;
@@ -139,28 +140,29 @@ Totals measure() {
     return now;
 }
 
-// Returns for how long of a frame this thread was busy. In a late frame, waiting for a swap counts as well: the card can't keep
-// up.
+// Returns how long this thread was busy during a frame. If the frame was late, waiting for a swap counts as well, because the
+// graphics card can't keep up.
 double busy_seconds(const Totals& now, const Totals& last, double interval, double period) {
     const HostLedger &a = last.ledger, &b = now.ledger;
     double not_busy = seconds(now.not_busy_ns - last.not_busy_ns);
     if (interval <= g_dynres.load.params.late_factor * period || b.pass_ns > a.pass_ns)
         not_busy += seconds(b.swap_ns - a.swap_ns);
-    // Only one of several blended pictures counts as the game's.
+    // If several blended pictures were shown, only one of them counts as the game's.
     const double pictures = double(b.interp_presents - a.interp_presents);
     if (pictures > 1) not_busy += seconds(b.interp_ns - a.interp_ns) * (pictures - 1) / pictures;
     return std::max(interval - not_busy, 0.0);
 }
 
-// Estimates the time for pictures between the guest's. Uses the mean, because costs only become known some pictures later.
+// Estimates how long pictures between the guest's frames took. Uses their mean cost, because the cost of a picture only becomes
+// known some pictures later.
 double generating_seconds(const Totals& now, const Totals& last) {
     return now.measured ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated) : 0;
 }
 
 struct Pause {
-    const char* reason; // null: none
+    const char* reason; // null if there is no pause
     double seconds;
-    bool unstable; // this frame doesn't count at all
+    bool unstable; // true if this frame must not be counted at all
 };
 
 bool window_has_changed() {
@@ -299,7 +301,7 @@ int psx_dynres_force(int level) {
     return now;
 }
 
-// The active controller's inputs, as JSON members.
+// Returns the inputs of the active controller, as JSON members.
 static std::string measured_members() {
     if (const DynresController& c = g_dynres.load; !g_dynres.by_cost)
         return fmt::format(R"("late":{},"vblank_hz":{:.2f},"step_cost_ms":{:.2f})", c.late, c.vblank_hz, c.step_cost * 1e3);
@@ -310,7 +312,7 @@ static std::string measured_members() {
                        c.descent_armed);
 }
 
-// How many more seconds steps down, and steps up to each level, are blocked; as JSON members.
+// Returns, as JSON members, for how many more seconds steps down, and steps up to each level, are blocked.
 static std::string blocked_members(const ResolutionLevels& l) {
     const double now = now_s();
     std::string up;

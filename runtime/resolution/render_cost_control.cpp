@@ -56,7 +56,7 @@ static void end_used_descent(DynrtController& c) {
 
 // --- What the last step did ---
 
-// Judges the last step by what it saved. Returns true if the step was undone.
+// Checks how much the last step has saved. Returns true if the step was undone.
 static bool judge_last_step(DynrtController& c, double now) {
     constexpr char TWO_STRIKES[] = "two down steps did not lower the cost: undone, down steps blocked";
     ResolutionLevels& l = c.levels;

@@ -10,27 +10,28 @@
 struct ResolutionRules {
     int wanted = 0, supersample = 1000; // as requested at start-up
     bool dynamic = false;               // `wanted` is only the maximum; IR_AUTO is always dynamic
-    int reference_lines = 240;          // of the title's own picture
-    int match_max_lines = 0;            // limit for the display's lines; 0: none
+    int reference_lines = 240;          // height of the title's own picture
+    int match_max_lines = 0;            // limit for the display's lines; 0 means no limit
     int dynamic_min = 720;
 };
-// Call once the renderer has been started.
+// Must be called after the renderer has been started.
 void resolution_start(const ResolutionRules& rules);
 
 // --- A change by the player or a mod. `supersample` 0: unchanged ---
-bool resolution_can_change(); // without restarting the program
+bool resolution_can_change(); // returns true if a change doesn't require a restart of the program
 bool video_resolution_apply_live(int wanted, int supersample);
 int resolution_wanted();
 int resolution_supersample();
-int resolution_reference_lines(); // of the title's own picture
+int resolution_reference_lines(); // height of the title's own picture
 
 // --- The driver of dynamic resolution ---
-void dynres_tick();                // once per guest frame
-void dynres_note_wait(u64 ns);     // call when the frame loop has waited for a frame's time
+void dynres_tick();                // call once per guest frame
+void dynres_note_wait(u64 ns);     // call with the time that the frame loop has waited for a frame
 void dynres_pause(double seconds); // ignores measurements for that long
 
 // --- For debuggers ---
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling);
-double psx_dynres_load();                            // the busy share of a frame's time, as measured last
-int psx_dynres_force(int level);                     // 0: chosen automatically again; returns -1 if dynamic resolution is off
-int psx_dynres_status_json(char* text, size_t size); // JSON members without braces
+double psx_dynres_load(); // share of a frame's time in which the host was busy, as measured last
+// Forces a level. 0 lets the program choose again. Returns the current level, or -1 if dynamic resolution is off.
+int psx_dynres_force(int level);
+int psx_dynres_status_json(char* text, size_t size); // writes JSON members without braces

@@ -43,7 +43,7 @@ static void after_step(DynresController& c, bool up) {
     c.previous_load = -1;
 }
 
-// Steps up if that is due, and if the frame has time left to create new surfaces. Returns whether it did.
+// Steps up if that is due, and if the frame has enough time left to create new surfaces. Returns true if it did.
 static bool step_up(DynresController& c, double now, double idle) {
     if (!c.up_ready || c.levels.level >= c.levels.ceiling || idle < c.step_cost) return false;
     levels_step_up(c.levels, now, c.load);
@@ -96,7 +96,7 @@ static void consider_up(DynresController& c, double now, double seconds) {
                  now >= l.up_blocked_until[l.level + 1];
 }
 
-// Evaluates a window that is complete, and decides about steps.
+// Evaluates a complete window, and decides whether to change the level.
 static void decide(DynresController& c, double now, const DynresWindow& w) {
     const DynresParams& p = c.params;
     const double before = c.previous_load;

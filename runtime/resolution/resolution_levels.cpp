@@ -102,7 +102,7 @@ bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason) {
 // --- What steps did ---
 
 bool levels_probe_is_due(ResolutionLevels& l) {
-    constexpr int WINDOWS = 2; // the first still has frames from before the step
+    constexpr int WINDOWS = 2; // the first window still contains frames from before the step
     if (!l.probe.open || ++l.probe.windows < WINDOWS) return false;
     l.probe.open = false;
     return true;

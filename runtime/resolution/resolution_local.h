@@ -1,8 +1,8 @@
-// What resolution.cpp (the settings) and dynres.cpp (the load) share.
+// Declarations shared by resolution.cpp, which has the settings, and dynres.cpp, which measures the load.
 #pragma once
 
 #include "runtime/resolution/resolution.h"
 
-// Starts to follow the load, between the scale for `min_lines` and the renderer's highest.
+// Starts dynamic resolution. The scale stays between the one for `min_lines` and the renderer's highest.
 void dynres_setup(int min_lines, int reference_lines);
 void dynres_stop();

@@ -99,7 +99,7 @@ void StateHistory::put(const void* data, size_t size) {
 }
 
 void StateHistory::end() {
-    constexpr auto HOW = std::launch::async | std::launch::deferred; // deferred: if no thread can be started
+    constexpr auto HOW = std::launch::async | std::launch::deferred; // deferred is used if no thread can be started
     if (has_latest_) differences_.push_back({latest_.size, std::async(HOW, pack, std::cref(changed_)), {}});
     latest_.size = position_;
     has_latest_ = true;
@@ -132,7 +132,8 @@ std::span<const u8> StateHistory::look_back(size_t steps) {
         view_steps_ = 0;
         has_view_ = true;
     }
-    const auto difference = [this](size_t newer_steps) -> Difference& { // between that state and the one before it
+    // Returns the difference between that state and the one before it.
+    const auto difference = [this](size_t newer_steps) -> Difference& {
         return differences_[differences_.size() - 1 - newer_steps];
     };
     for (; view_steps_ < steps; view_steps_++) view_.combine(unpack(difference(view_steps_).finished()));

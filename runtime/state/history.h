@@ -1,4 +1,5 @@
-// The latest states of the machine, stored as differences from one to the next, which another thread compresses.
+// Keeps the latest states of the machine. They are stored as differences from one state to the next, which another thread
+// compresses.
 #pragma once
 
 #include "common/types.h"
@@ -10,17 +11,17 @@
 
 class StateHistory {
 public:
-    void set_limit(size_t states); // the oldest are dropped when there are more
+    void set_limit(size_t states); // if there are more states, the oldest ones are dropped
     size_t count() const { return differences_.size() + has_latest_; }
-    size_t memory(); // bytes taken
+    size_t memory(); // returns the number of bytes in use
     void clear();
 
-    // Add a state: its bytes are passed in any number of pieces between begin() and end().
+    // These add a state. Its bytes may be passed in any number of pieces between begin() and end().
     void begin();
     void put(const void* data, size_t size);
     void end();
 
-    // Returns the state that is `steps` states older than the latest. Valid until the next call of any function here.
+    // Returns the state that is `steps` states older than the latest one. It is valid until the next call of any function here.
     std::span<const u8> look_back(size_t steps);
     void forget_newer_than(size_t steps);
 
@@ -28,18 +29,20 @@ private:
     static constexpr size_t BLOCK = 256;
     using Bytes = std::vector<u8>;
 
-    // Blocks that differ between a state and the next, combined by exclusive-or, which turns either state into the other.
+    // The blocks that differ between a state and the next one. Both versions of a block are combined by exclusive-or, so the
+    // result turns either state into the other.
     struct Blocks {
         std::vector<u32> numbers;
         Bytes bytes;
     };
     struct Difference {
-        size_t older_size; // of the state before
+        size_t older_size; // size of the older state
         std::future<Bytes> packing;
         Bytes packed;
         const Bytes& finished();
     };
-    struct Image { // whole blocks; bytes after the state's end are left over from others
+    // A whole number of blocks. Bytes after the end of the state are left over from other states.
+    struct Image {
         Bytes bytes;
         size_t size = 0;
         void combine(const Blocks& blocks);
@@ -53,11 +56,12 @@ private:
     size_t limit_ = 50;
     bool has_latest_ = false;
     Image latest_;
-    size_t position_ = 0;                // in the state that is being added
-    Blocks changed_;                     // by that state so far; packed before the next state begins
-    std::deque<Difference> differences_; // the last leads from the latest state to the previous one
+    size_t position_ = 0; // within the state that is being added
+    // The blocks that this state has changed so far. They are packed before the next state begins.
+    Blocks changed_;
+    std::deque<Difference> differences_; // the last one leads from the latest state to the one before it
 
-    Image view_; // what look_back returned last
+    Image view_; // the state that look_back returned last
     size_t view_steps_ = 0;
     bool has_view_ = false;
 };

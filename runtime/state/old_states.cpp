@@ -1,4 +1,4 @@
-// States that earlier versions left in the player's folder.
+// Finds and moves states that earlier versions have left in the player's folder.
 #include "common/bytes.h"
 #include "common/log.h"
 #include "platform/files.h"
@@ -13,7 +13,7 @@
 
 namespace fs = std::filesystem;
 
-// Whether the state was saved with the built-in BIOS, according to the header's first three words.
+// Returns true if the state was saved with the built-in BIOS, according to the first three words of its header.
 static bool is_of_built_in_bios(const fs::path& path, u32 openbios_wordsum) {
     constexpr u32 MAGIC = 0x50535842, OLDEST = 7, NEWEST = 9;
     u8 header[12] = {};
@@ -29,7 +29,8 @@ static bool has_form(const std::string& name, const char* form) {
     return sscanf(name.c_str(), form, &entry, &slot, &end) == 2 && end == int(name.size());
 }
 
-// Finds the states with `disc` in their names, between the entry address and the mods. "" finds those without a disc.
+// Finds the states whose names contain `disc` between the entry address and the mods. If `disc` is "", finds those without a
+// disc.
 static std::vector<fs::path> states_with(const std::string& disc, const std::string& folder) {
     const std::string plain_form = "state_%8x" + disc + "_slot%2u.pst%n",
                       modified_form = "state_%8x" + disc + "_mods_%*64[0-9a-f]_slot%2u.pst%n";

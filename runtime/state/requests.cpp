@@ -1,5 +1,5 @@
-// Saving and loading at the guest's next block end. A save only copies the machine's memory there; compressing it and writing
-// the file is done in the background.
+// Saves and loads states at the guest's next block end. A save only copies the machine's memory there. Compressing the copy and
+// writing the file happen in the background.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -28,9 +28,10 @@ namespace {
 constexpr int NONE = -1;
 
 struct Requests {
-    std::vector<int> saves; // slots, in the order in which they were asked for
-    int load = NONE;        // done after the saves
-    u64 waiting_since;      // for a place at which the guest can be resumed; 0: not waiting
+    std::vector<int> saves; // slots, in the order in which they were requested
+    int load = NONE;        // slot to load when all saves are done
+    // Time since which a request has been waiting for a place at which the guest can be resumed, or 0.
+    u64 waiting_since;
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
     u32 last_save_pc, polls;
@@ -40,7 +41,7 @@ struct Requests {
 
 // --- Writing a file ---
 
-// Writes a state's files in the background, one state at a time. Program exit waits for it.
+// Writes the files of a state in the background, one state at a time. The program doesn't exit before the writer has finished.
 class Writer {
 public:
     ~Writer() { wait(); }
@@ -60,10 +61,10 @@ public:
         if (thread_.joinable()) thread_.join();
         active_ = false;
     }
-    bool active() const { return active_; } // until wait() has been called
+    bool active() const { return active_; } // true until wait() has been called
     bool done() const { return done_; }
 
-    StateBytes raw; // what to write, filled by the emulation thread; keeps its memory
+    StateBytes raw; // the state to write, filled by the emulation thread; keeps its memory
     StateThumbnail thumbnail;
     std::vector<u8> textures; // which textures of the pack are in use, and where; may be empty
     int slot() const { return slot_; }
@@ -76,7 +77,7 @@ private:
         error_.clear();
         try {
             write();
-        } catch (const std::exception& e) { // out of memory
+        } catch (const std::exception& e) { // usually out of memory
             error_ = e.what();
         }
         done_ = true;
@@ -85,7 +86,8 @@ private:
         const StateBytes state = boot_state_compress(raw);
         const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
         std::error_code problem, ignored;
-        if (!std::filesystem::exists(folder, ignored)) { // created again, unless its drive or the parent folder is gone
+        // The folder is created again, unless its drive or the parent folder is gone.
+        if (!std::filesystem::exists(folder, ignored)) {
             const bool has_drive = drive_of(folder) == drive_;
             if (!has_drive || folder_id(home_.path) != home_.id) {
                 error_ = folder.string() + (has_drive ? ": the folder no longer exists" : ": the drive was removed");
@@ -99,7 +101,7 @@ private:
         }
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-        // The previous state's picture and textures mustn't remain, even if there are no new ones.
+        // The picture and the textures of the previous state must not remain, even if there are no new ones.
         if (!write_file_atomic(thumbnail_path_, picture.data(), picture.size()))
             std::filesystem::remove(thumbnail_path_, ignored);
         if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
@@ -129,7 +131,7 @@ void finish(bool is_load, int slot, const char* failure) {
     if (g_state_hooks) g_state_hooks->notify(is_load, slot, failure);
 }
 
-// Returns the reason at the end of the message, without the path, which is too long for any screen.
+// Returns the reason at the end of the message. The path before it is too long for any screen.
 const char* reason_in(const std::string& error) {
     const size_t colon = error.rfind(": ");
     return error.c_str() + (colon == error.npos ? 0 : colon + 2);
@@ -160,7 +162,8 @@ void save(const CPUState& cpu, u32 pc) {
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
 
-// Returns why the slot's state can't be loaded, or "". `state` refers to `file`, which therefore has to outlive it.
+// Reads the state of a slot. Returns the reason why it can't be loaded, or "". `state` refers to `file`, which therefore has to
+// outlive it.
 std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     constexpr char EMPTY[] = "it is empty", DAMAGED[] = "the file is damaged";
     const StateIdentity identity = state_identity();
@@ -180,7 +183,8 @@ std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     return DAMAGED;
 }
 
-// Loads which replacement textures are in use. If this fails, they reappear only when the game uploads the originals again.
+// Restores which replacement textures are in use. If this fails, they only reappear when the game uploads the original textures
+// again.
 void load_textures(int slot) {
     StateBytes file;
     if (read_file(state_textures_path(slot), file, 64 << 20) != FileRead::ok) return;
@@ -190,7 +194,7 @@ void load_textures(int slot) {
                        slot);
 }
 
-// Returns true if another state was loaded; the guest then continues at cpu->pc.
+// Returns true if a state was loaded. The guest then continues at cpu->pc.
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
     const int slot = s_requests.load;
@@ -215,7 +219,8 @@ bool load(CPUState& cpu) {
     return true;
 }
 
-// Whether the guest can be resumed at `pc`, as it can nearly everywhere. After two seconds without success, the request fails.
+// Returns true if the guest can be resumed at `pc`, which is possible nearly everywhere. After two seconds without success, the
+// request fails.
 bool can_go_on(u32 pc) {
     constexpr u64 PATIENCE_NS = 2000000000;
     if (state_can_resume_at(pc)) {
@@ -242,8 +247,8 @@ bool can_go_on(u32 pc) {
     return false;
 }
 
-// Does what was requested, as soon as possible. Returns true if a state was loaded. A load waits for the writer, because it may
-// need the file that is being written.
+// Carries out the pending requests as soon as possible. Returns true if a state was loaded. A load waits for the writer,
+// because it may need the file that is being written.
 bool serve_requests(CPUState* cpu, u32 pc) {
     if (s_writer.active() && s_writer.done()) finish_save();
     if (s_requests.saves.empty() && s_requests.load == NONE) return false;
@@ -265,10 +270,11 @@ bool refuse(bool is_load, int slot, const char* message) {
 
 bool is_requested(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
 
-// Returns why the slot can't be loaded, or null. If the state may work, a second request in a row loads it.
+// Returns the reason why the slot can't be loaded, or null. If the state may work nevertheless, a second request in a row loads
+// it.
 const SlotFault* find_fault(int slot) {
     static int s_asked_for = NONE;
-    // A state that is still being written comes from this machine.
+    // A state that is still being written fits this machine, because it comes from here.
     if (savestate_is_coming(slot)) return nullptr;
     const SlotFault* fault = savestate_slot_fault(slot);
     const bool insists = s_asked_for == slot;
@@ -293,7 +299,7 @@ bool is_allowed(bool is_load, int slot) {
 
 bool request(bool is_load, int slot) {
     if (!is_allowed(is_load, slot)) return false;
-    if (psx_netplay_active()) // saving and loading have to happen on every machine, so the session does them
+    if (psx_netplay_active()) // the session does this, because it has to happen on every machine
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)

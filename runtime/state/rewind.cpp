@@ -26,27 +26,28 @@ namespace {
 struct Thumbnail {
     static constexpr int WIDTH = 64, HEIGHT = 48;
     std::array<u32, WIDTH * HEIGHT> pixels;
-    u64 played; // when it was taken: the intervals vary, because the guest may be saving
+    // Time played when the picture was taken. The intervals vary, because states aren't taken while the guest is saving.
+    u64 played;
 };
 
 struct {
     u32 bios_checksum, entry_pc;
     int interval = 15;
-    int frames; // since the last state
-    u64 played; // in cycles; the guest's own clock is changed by savestates
+    int frames; // number of frames since the last state
+    u64 played; // time played in cycles; savestates change the guest's own clock
     StateHistory states;
-    std::deque<Thumbnail> film; // of the same states
+    std::deque<Thumbnail> film; // pictures of the same states
     bool blocked;
 } s_recorder;
 
 struct {
     bool open, continue_there, changed;
-    size_t steps; // back from the latest state
+    size_t steps; // number of states back from the latest one
     float slide;
     u64 last_tick;
-    // Keys that were held when the browser opened count only after they were released.
+    // Keys that were held when the browser was opened only count after they have been released.
     int held_direction;
-    u64 next_step; // while a direction is held
+    u64 next_step; // time of the next step while a direction is held
     bool accept_held, cancel_held;
     int width = 640;
     OverlayPicture picture;
@@ -101,7 +102,7 @@ void move(int direction) {
 
 // --- The picture ---
 
-// A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
+// Draws a strip for the lower edge of the window. The chosen state is in the middle, and older ones are to its left.
 void draw_browser(OverlayPicture& picture) {
     constexpr int HEIGHT = 130, PITCH = 70, FILM_TOP = 32;
     const int width = s_browser.width, middle = (width - Thumbnail::WIDTH) / 2;

@@ -38,7 +38,7 @@ constexpr u32 CPU_BYTES = 4 * (32 + 3 + 32 + 64), CPU_PC_OFFSET = 4 * 32;
 
 void write_cpu(const CPUState& cpu, u8* out) {
     CPUState plain = cpu;
-    gte_canonicalize_cpu_state(&plain); // some of the geometry engine's registers follow from others
+    gte_canonicalize_cpu_state(&plain); // some registers of the geometry engine depend on others
     ByteWriter writer(out, CPU_BYTES);
     cpu_fields(writer, plain);
 }
@@ -63,7 +63,8 @@ void write_timing(const CPUState& cpu, u8* out) {
     ByteWriter writer(out, TIMING_BYTES);
     writer.put_u32(wait(cpu.gte_ready_cycle));
     writer.put_u32(wait(cpu.muldiv_ready_cycle));
-    CPUState plain = cpu; // in fields that no longer matter, interpreter and translated code leave different values
+    // The interpreter and translated code leave different values in fields that no longer matter.
+    CPUState plain = cpu;
     plain.load_last = NO_LOAD;
     if (plain.load_pending == NO_LOAD) plain.load_latency = 0;
     load_fields(writer, plain);
@@ -96,7 +97,7 @@ constexpr u32 INTERRUPT_BYTES = 12;
 Interrupts parse_interrupts(const u8* data, u32 size) {
     ByteReader in(data, size);
     const u32 stat = in.get_u32(), mask = in.get_u32();
-    return {stat, mask, size < INTERRUPT_BYTES ? 0 : in.get_u32()}; // old files end here
+    return {stat, mask, size < INTERRUPT_BYTES ? 0 : in.get_u32()}; // old files end before the third word
 }
 
 void write_interrupts(const CPUState&, u8* out) {
@@ -106,7 +107,7 @@ void write_interrupts(const CPUState&, u8* out) {
 }
 
 bool interrupts_are_valid(const u8* data, u32 size) {
-    constexpr u32 LONGEST_WAIT = 1 << 24; // a vertical blank can be held back for some frames
+    constexpr u32 LONGEST_WAIT = 1 << 24; // a vertical blank can be delayed by some frames
     return (size == 8 || size == INTERRUPT_BYTES) && parse_interrupts(data, size).since_vblank < LONGEST_WAIT;
 }
 
@@ -155,7 +156,7 @@ void read_scale(CPUState&, const u8* data, u32) {
     psx_guest_cycle_scale_restore({load_le32(data), load_le32(data + 4), load_le32(data + 8)});
 }
 
-// For states saved at the console's own speed, which leaves no fractions of cycles.
+// Used for states that were saved at the console's own speed, which leaves no fractions of cycles.
 void forget_fraction() {
     CycleScaleSnapshot scale = psx_guest_cycle_scale_snapshot();
     scale.fraction = 0;
@@ -183,7 +184,7 @@ void write_code_map(const CPUState&, u8* out) {
 }
 bool code_map_is_valid(const u8*, u32 size) { return size % 4 == 0; }
 void read_code_map(CPUState&, const u8* data, u32 size) {
-    u32 words[RAM_BYTES_MAX >> 17] = {}; // a bit for each page
+    u32 words[RAM_BYTES_MAX >> 17] = {}; // one bit per page
     ByteReader in(data, size);
     for (u32 i = 0; i < size / 4; i++) words[i] = in.get_u32();
     dirty_ram_set_bitmap_words(words, size / 4);
@@ -219,7 +220,7 @@ void read_control(CPUState&, const u8* data, u32 size) {
 
 // --- Memory cards ---
 
-// Not during netplay: a session goes back a few frames and repeats them, with everything that they write to the cards.
+// Does nothing during netplay. A session goes back a few frames and repeats them, with everything that they write to the cards.
 void read_known_cards(CPUState&, const u8* data, u32 size) {
     if (!psx_netplay_active()) memcard_snapshot_read(data, size);
 }
@@ -229,14 +230,14 @@ void forget_known_cards() {
 
 // --- The program ---
 
-// Not put into the machine: boot_state_program reads it before a load.
+// The program isn't restored with a state. boot_state_program reads this section before a load.
 void write_program(const CPUState&, u8* out) { store_le64(out, g_state_program); }
 void read_program(CPUState&, const u8*, u32) {}
 
 // --- Rows of sections that need less than the full set ---
 
 template <u32 SIZE> u32 always() { return SIZE; }
-// For content of which any value is valid.
+// Checks content for which any value is valid.
 template <u32 SIZE> bool has_size(const u8*, u32 size) { return size == SIZE; }
 template <auto bytes> bool has_current_size(const u8*, u32 size) { return size == bytes(); }
 
@@ -250,7 +251,7 @@ constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), v
     return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_valid, read, nullptr};
 }
 
-// Devices' functions take no CPUState.
+// The functions of devices don't take a CPUState.
 template <auto bytes, auto write_section, auto validate, auto read_section>
 constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes = 0) {
     return {tag,        name,     OLDEST_STATE_VERSION,
@@ -259,7 +260,7 @@ constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes 
             nullptr};
 }
 
-// These change fields in which most rows are equal.
+// These change fields that are the same in most rows.
 constexpr StateSection since(u32 version, StateSection section) {
     section.needed_since = version;
     return section;
@@ -287,7 +288,7 @@ constexpr StateSection SECTIONS[] = {
     core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_valid, read_interrupts),
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
     core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_valid,
-                 read_cycles), // before the sections that depend on it
+                 read_cycles), // must come before the sections that depend on it
     device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "GPU"),
     memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
     device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(9, "sound chip", 1 << 16),
@@ -322,7 +323,8 @@ constexpr StateSection SECTIONS[] = {
     optional(device_section<changed_program_snapshot_bytes, changed_program_snapshot_write, changed_program_snapshot_validate,
                             changed_program_snapshot_read>(26, "what mods have changed", CHANGED_PROGRAM_BYTES),
              changed_program_forget),
-    // Last, because it grows: rewinding keeps only what differs from the previous state, and this would shift all that follows.
+    // This section must be the last one, because it grows. Rewinding only keeps what differs from the previous state, and
+    // everything after this section would be shifted.
     optional(device_section<text_memory_snapshot_bytes, text_memory_snapshot_write, text_memory_snapshot_validate,
                             text_memory_snapshot_read>(25, "texts", TEXT_MEMORY_BYTES),
              text_memory_clear),

@@ -72,16 +72,17 @@ void put_cards_back(const std::vector<CardFrame>& before) {
 
 struct {
     Phase phase;
-    size_t length; // frames
-    size_t frame;  // of the stretch
+    size_t length; // number of frames in a stretch
+    size_t frame;  // current frame of the stretch
     bool frame_ended;
-    bool differs; // this stretch's second run has differed from the first
+    bool differs; // the second run of this stretch has differed from the first
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
-    WidescreenMoment wide;       // not part of a state either, but the geometry engine uses it if the picture is squeezed
-    StateHistory first_run;      // the machine after each frame
-    std::vector<PadInput> input; // of both ports, at the start and after each frame
+    // Not part of a state. The geometry engine uses this if the picture is squeezed.
+    WidescreenMoment wide;
+    StateHistory first_run;      // state of the machine after each frame
+    std::vector<PadInput> input; // input of both ports, at the start and after each frame
     bool mash;
     SelfCheckResult result;
 } s_check;
@@ -112,7 +113,7 @@ void compare(void* context, const void* data, size_t size) {
     c.at += size;
 }
 
-// Finds the section that contains a byte of a state.
+// Finds the section of a state that contains this byte.
 void locate(std::span<const u8> state, size_t byte, SelfCheckResult& result) {
     constexpr size_t HEADER = 36;
     ByteReader in(state.data(), state.size());
@@ -136,7 +137,7 @@ void check_frame(const CPUState& cpu) {
     result.frames++;
     if (comparison.first_difference == ~size_t{0}) return;
     result.differing++;
-    if (s_check.differs) return; // what comes later mostly follows from the first difference
+    if (s_check.differs) return; // later differences mostly follow from the first one
     s_check.differs = true;
     SelfCheckResult here = result;
     here.first_frame = s_check.first_vblank + 1 + s_check.frame;
@@ -186,7 +187,8 @@ bool go_back(CPUState& cpu) {
     return true;
 }
 
-// Records or compares a frame. Returns true if that ended the first run, and the machine was put back to the stretch's start.
+// Records or compares a frame. Returns true if the first run has ended, and the machine was put back to the start of the
+// stretch.
 bool end_frame(CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
     at_pc.pc = pc;
@@ -239,7 +241,7 @@ void psx_selfcheck_poll(CPUState* cpu, u32 pc) {
     if (end_frame(*cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
-// With PSX_SELFCHECK_MASH=1: presses another set of buttons every few frames.
+// Presses another set of buttons every few frames if PSX_SELFCHECK_MASH=1 is set.
 bool psx_selfcheck_mash_override(u16* buttons) {
     if (!s_check.mash || s_check.phase == OFF) return false;
     constexpr u32 FRAMES_HELD = 8;

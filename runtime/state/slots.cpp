@@ -1,4 +1,4 @@
-// Which file belongs to which slot, and what is in it.
+// Finds the files that belong to a slot, and reads what is in them.
 #include "common/bytes.h"
 #include "common/log.h"
 #include "platform/drives.h"
@@ -24,7 +24,7 @@ constexpr char DISC[] = "_disc";
 struct Slots {
     bool configured, open = true;
     StateIdentity identity;
-    std::string folder, disc, content; // the last two are parts of the file names
+    std::string folder, disc, content; // `disc` and `content` are parts of the file names
     StateHome home;
     u64 drive;
 } s_slots;
@@ -91,7 +91,8 @@ std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
 // --- Contents ---
 
-// False while the slots' drive doesn't answer, or only with errors. The game continues, but what is in the slots isn't known.
+// Returns false while the drive of the slots doesn't answer, or only answers with errors. The game continues, but the content
+// of the slots isn't known.
 bool savestates_can_be_read() {
     const std::string path = savestate_slot_path(0);
     std::error_code ignored;
@@ -163,7 +164,8 @@ std::string savestate_slot_elsewhere(int slot) {
         if (scope.ends_with(s_slots.content) && scope.starts_with(DISC))
             found = "ON DISC " + std::to_string(atoi(scope.c_str() + strlen(DISC)));
         else if (found.empty())
-            found = scope == s_slots.content ? "DISC UNKNOWN" : "OTHER MODS"; // saved when only one disc was described
+            // The disc is unknown if the state was saved when the title's description had only one disc.
+            found = scope == s_slots.content ? "DISC UNKNOWN" : "OTHER MODS";
     }
     return found;
 }

@@ -43,7 +43,7 @@ u32 current_layout() { return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_acti
 
 // --- Sections ---
 
-enum Packing : u32 { PLAIN, ZLIB }; // zlib data has its unpacked length in front
+enum Packing : u32 { PLAIN, ZLIB }; // zlib data begins with its unpacked length
 constexpr u32 SECTION_HEADER_BYTES = 16, LEAST_PACKED = 256;
 
 struct SectionHeader {
@@ -87,7 +87,7 @@ void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, Stat
     header_fields(writer, header);
     put(to, bytes, sizeof bytes);
 
-    static StateBytes s_section; // keeps its memory
+    static StateBytes s_section; // static, so that it keeps its memory
     for (const StateSection& section : state_sections()) {
         const u32 size = section.bytes();
         if (!size) continue;
@@ -221,10 +221,10 @@ bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u
 
 struct CheckedState::Sections {
     struct Section {
-        const u8* data = nullptr; // null: missing
+        const u8* data = nullptr; // null if the section is missing
         u32 size = 0;
     };
-    std::vector<Section> found{state_sections().size()}; // in the order of the table
+    std::vector<Section> found{state_sections().size()}; // in the order of state_sections()
     std::vector<StateBytes> unpacked;
     u32 version = 0, pc = 0;
 
@@ -247,7 +247,7 @@ bool CheckedState::Sections::unpack(const u8* stored, u32 stored_size, u32 most,
     return true;
 }
 
-// Reads the next section. Unknown ones, which later versions may have, are skipped.
+// Reads the next section. Unknown sections, which later versions may have written, are skipped.
 bool CheckedState::Sections::take(ByteReader& in) {
     const SectionHeader header = get_section_header(in);
     const u8* stored = header.stored <= MOST_BYTES ? in.take(header.stored) : nullptr;
@@ -259,7 +259,8 @@ bool CheckedState::Sections::take(ByteReader& in) {
 
     const StateSection& row = rows[i];
     Section& section = found[i];
-    constexpr u32 SMALL = 4096; // for a section that has nothing to save now, but may have had when the state was saved
+    // Limit for a section that has nothing to save now, but may have had when the state was saved.
+    constexpr u32 SMALL = 4096;
     const u32 now = row.bytes(), most = row.most_bytes ? row.most_bytes : now ? now : SMALL, size = u32(header.stored);
     if (section.data || (header.packing == PLAIN && size > most)) return false;
     section = {stored, size};
@@ -317,7 +318,7 @@ void CheckedState::apply(CPUState* cpu) const {
             rows[i].do_without();
         if (rows[i].tag == SECTION_CPU_TIMING) timing_restored = section.data != nullptr;
     }
-    // Frames since power-on aren't stored.
+    // A state doesn't contain the number of frames since power-on, so it is estimated from the cycles.
     interrupts_set_vblank_count(psx_cycle_count / g_psx_vblank_cycles);
     psx_cycles_resync_after_restore(cpu, timing_restored);
     interrupts_resync_after_restore();

@@ -1,4 +1,4 @@
-// Text at fixed addresses: replaced whenever the game, or a loaded state, has put the expected original there.
+// Replaces text at fixed addresses whenever the game, or a loaded state, has put the expected original there.
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
@@ -13,14 +13,14 @@ static bool holds(u32 address, std::span<const u8> expected) {
     return true;
 }
 
-// Writes a text. Code beside it doesn't count as changed.
+// Writes a text to memory. Code next to the text isn't marked as changed.
 static void put(u32 address, const std::vector<u8>& bytes) {
     for (size_t i = 0; i < bytes.size(); i++)
         if (is_text_address(address + u32(i))) psx_host_write_byte(address + u32(i), bytes[i]);
     dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
 
-// The byte order of a single text may be unclear, but not that of all together.
+// The byte order of a single text may be unclear. In that case, the order of all texts together decides.
 static bool is_low_first(std::span<const u8> source, const TextTables& tables) {
     const int order = sj_byte_order(source);
     return (order ? order : tables.byte_order) < 0;
@@ -50,7 +50,7 @@ static void patch_label(GlyphLabel& label, const TextTables& tables) {
     for (const u16 code : sj_encode(label.text))
         if (bytes.size() + 2 <= label.width) sj_append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code, low_first);
     while (bytes.size() + 2 <= label.width) sj_append(bytes, SJ_SPACE, low_first);
-    if (bytes.size() < label.source.size()) bytes.push_back(' '); // or half of an old letter would remain
+    if (bytes.size() < label.source.size()) bytes.push_back(' '); // otherwise half of an old letter would remain
     put(label.address, bytes);
 }
 

@@ -46,7 +46,7 @@ bool sj_read_record(u32 address, TextRecord& record) {
     return wide >= ENOUGH_WIDE || characters >= ENOUGH;
 }
 
-// Kana, signs, and the kanji that are in use.
+// Returns true for the first byte of kana, signs, and the kanji that are in use.
 static bool is_common(u8 lead) { return sj_is_lead(lead) && (lead <= 0x83 || (lead >= 0x88 && lead <= 0xEA)); }
 
 namespace {
@@ -74,7 +74,7 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
 }
 
 int sj_byte_order(std::span<const u8> bytes) {
-    int words = 0; // letters with the low byte first, which only begin at even positions
+    int words = 0; // letters whose low byte comes first; they only begin at even positions
     for (size_t i = 0; i + 1 < bytes.size(); i += 2) words += is_common(bytes[i + 1]) && is_trail(bytes[i]);
     return count_full_width(bytes).common - words;
 }
@@ -114,7 +114,7 @@ static u16 sj_code(u32 c) {
     return SJ_SPACE;
 }
 
-// Spells accented letters and other European characters with plain ones, because the console's font has no accents.
+// Replaces accented letters and other European characters with plain ones, because the console's font has no accents.
 static std::string_view plain_spelling(u32 c) {
     static constexpr struct {
         char32_t character;

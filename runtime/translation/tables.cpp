@@ -1,4 +1,4 @@
-// Reads the translation tables, leaving out rows and files that are invalid.
+// Reads the translation tables. Invalid rows and files are left out.
 #include "common/log.h"
 #include "common/toml_text.h"
 #include "platform/files.h"
@@ -16,7 +16,7 @@ using Row = toml::value;
 static std::string text_of(const Row& value) { return value.is_string() ? toml::get<std::string>(value) : ""; }
 static std::string text_of(const Row& row, const std::string& key) { return row.contains(key) ? text_of(row.at(key)) : ""; }
 
-// Returns the row's text in the language, else in English.
+// Returns the text of a row in this language, or in English if there is none.
 static std::string text_of(const Row& row, const std::string& language, const char* ending) {
     const std::string key = language + ending;
     return text_of(row, row.contains(key) ? key : std::string("en") + ending);
@@ -26,10 +26,10 @@ static i64 number_of(const Row& row, const char* key, i64 otherwise = 0) {
     return row.contains(key) && row.at(key).is_integer() ? row.at(key).as_integer() : otherwise;
 }
 
-// An address without its 0x is read as decimal, which is far outside memory.
+// An address that was written without 0x is read as a decimal number, which is far outside memory.
 static bool is_address(const Row& value) { return value.is_integer() && is_text_address(u32(value.as_integer())); }
 
-static u32 address_of(const Row& row, const char* key) { // 0: there is none
+static u32 address_of(const Row& row, const char* key) { // returns 0 if there is no address
     return row.contains(key) && is_address(row.at(key)) ? u32(row.at(key).as_integer()) : 0;
 }
 
@@ -61,11 +61,11 @@ static Term term_of(const std::string& name) {
 
 // --- Rows ---
 
-// Returns false if something that the row needs is missing or wrong.
+// Returns false if a value that the row needs is missing or wrong.
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    tables.has_full_width |= std::ranges::any_of(source, sj_is_lead); // also where the translation is still missing
+    tables.has_full_width |= std::ranges::any_of(source, sj_is_lead); // even if the translation is still missing
     if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     const int byte_order = sj_byte_order(source);
@@ -110,7 +110,7 @@ static bool read_separator(const Row& row, const std::string&, TextTables& table
 
 // --- Files ---
 
-// Values that a row can do without if they are invalid, but of which its author should be told.
+// Values that a row doesn't need. If they are invalid, the author of the table gets a warning.
 static constexpr struct Doubtful {
     const char* key;
     bool (*is_good)(const Row&);
@@ -122,7 +122,8 @@ static constexpr struct Doubtful {
     {"ram_addr", is_address, "an address, such as 0x80012340"},
 };
 
-static void warn_about_bad_values(const Row& row, std::set<std::string>& told) { // each kind once per file
+// Warns once per file about each kind of value.
+static void warn_about_bad_values(const Row& row, std::set<std::string>& told) {
     for (const Doubtful& value : DOUBTFUL)
         if (row.contains(value.key) && !value.is_good(row.at(value.key)) && told.insert(value.key).second)
             log_warn("%s: %s in line %zu should be %s", row.location().file_name().c_str(), value.key,

@@ -14,10 +14,10 @@
 namespace {
 
 struct CapturedText {
-    u8 bytes[96]; // its beginning
+    u8 bytes[96]; // the beginning of the text
     u16 length;
     Term term;
-    u32 address, pc, ra; // where it was seen last
+    u32 address, pc, ra; // where the text was seen last
     u64 count;
 };
 
@@ -26,7 +26,7 @@ enum : u32 { A0 = 4, A3 = 7, RA = 31, MOST_CAPTURED = 60000, LONGEST = 512 };
 std::string s_folder, s_language = "en";
 TextTables s_tables;
 bool s_captures;
-std::unordered_map<u64, CapturedText> s_captured; // by hash
+std::unordered_map<u64, CapturedText> s_captured; // by the hash of the text
 u64 s_calls, s_hits;
 
 } // namespace
@@ -51,7 +51,7 @@ static void capture(u64 hash, const TextRecord& record, u32 address, u32 pc, u32
     text.count++;
 }
 
-// Other data may look like a text, but usually contains control characters.
+// Returns true if the text has no unexpected control characters. Other data may look like text, but usually contains some.
 static bool is_plain(const TextRecord& record) {
     static const bool all_are = env_is_1("PSX_XLATE_ALLOW_NUL");
     if (all_are || record.term == Term::ffff) return true;
@@ -65,7 +65,7 @@ static bool is_plain(const TextRecord& record) {
     return true;
 }
 
-// Returns nothing if the translation is too long.
+// Returns an empty vector if the translation is too long.
 static std::vector<u8> translated(const XlateEntry& entry, Term term) {
     static const bool always_low_first = env_is_1("PSX_XLATE_LE");
     std::vector<u8> text;

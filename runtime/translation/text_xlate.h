@@ -1,5 +1,5 @@
-// Translates the game's text while it runs: Shift-JIS strings that it passes to functions, messages and labels in its memory,
-// and words that are drawn in its textures. The disc and the game's code aren't changed.
+// Translates the text of a running game: Shift-JIS strings that the game passes to functions, messages and labels in its
+// memory, and words that are drawn in its textures. The disc and the game's code aren't changed.
 //
 // The tables are the *.toml files in the folder "translations" beside the title's description. The language selects a column,
 // or none if it is "jp" or "off":

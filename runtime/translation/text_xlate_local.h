@@ -1,4 +1,4 @@
-// What the files of this module share.
+// Declarations shared by the files of this module.
 #pragma once
 
 #include "runtime/translation/text_xlate.h"
@@ -9,7 +9,7 @@
 #include <vector>
 
 // --- Texts in the game's form (shift_jis.cpp) ---
-enum class Term : u8 { none, nul, ffff }; // what ends a text
+enum class Term : u8 { none, nul, ffff }; // what marks the end of a text
 
 struct TextRecord {
     u8 bytes[512];
@@ -17,12 +17,13 @@ struct TextRecord {
     Term term;
     std::span<const u8> span() const { return {bytes, length}; }
 };
-// Reads the text at that address. Returns false if it doesn't look like one.
+// Reads the text at this address. Returns false if the data there doesn't look like text.
 bool sj_read_record(u32 address, TextRecord& record);
-// Whether the bytes are Japanese text rather than other data.
+// Returns true if the bytes are Japanese text rather than other data.
 bool sj_capture_worthy(std::span<const u8> bytes);
-bool sj_is_lead(u8 c); // the first byte of a full-width character
-// Games store the two bytes of a letter in either order. Above 0: high byte first; below 0: low byte first; 0: unclear.
+bool sj_is_lead(u8 c); // returns true for the first byte of a full-width character
+// Games store the two bytes of a letter in either order. Returns a positive number if the high byte comes first, a negative
+// number if the low byte does, and 0 if that isn't clear.
 int sj_byte_order(std::span<const u8> bytes);
 u64 text_hash(std::span<const u8> bytes);
 
@@ -59,23 +60,23 @@ struct VramPatch {
     u64 applied;
 };
 struct TextTables {
-    std::unordered_map<u64, XlateEntry> entries; // by the source's hash
-    std::bitset<256> beginnings;                 // first bytes of all sources
+    std::unordered_map<u64, XlateEntry> entries; // by the hash of the source
+    std::bitset<256> beginnings;                 // the first bytes of all sources
     std::vector<MsgInplace> messages;
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;
     std::vector<VramPatch> vram;
-    int byte_order; // the sum of sj_byte_order for all strings at fixed addresses
+    int byte_order; // sum of sj_byte_order for all texts at fixed addresses
     bool has_full_width;
     int files;
-    bool applies; // translation is on, and there is something to apply
+    bool applies; // true if translation is on and there is something to apply
 };
 TextTables load_text_tables(const std::string& folder, const std::string& language);
 
 // --- Texts with a fixed place (patches.cpp) ---
-void patch_fixed_texts(TextTables& tables); // those whose originals are in memory now
+void patch_fixed_texts(TextTables& tables); // replaces the texts whose originals are in memory now
 int patch_vram(TextTables& tables, int x, int y, int w, int h);
 
 // --- Guest memory: the low 8 MiB of any segment ---
 inline bool is_text_address(u32 address) { return !(address & 0x1F800000); }
-u8 text_byte(u32 address); // 0 elsewhere
+u8 text_byte(u32 address); // returns 0 for other addresses

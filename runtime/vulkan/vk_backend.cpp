@@ -1,4 +1,4 @@
-// The Vulkan renderer's table. What the guest reads comes from the software renderer.
+// The operations of the Vulkan renderer. The software renderer provides everything that the guest reads.
 #include "runtime/vulkan/vk_backend.h"
 
 #include "runtime/render/software.h"

@@ -1,4 +1,4 @@
-// The operations of VK_BACKEND; runtime/render/backend.h says what each does.
+// The operations of VK_BACKEND. runtime/render/backend.h describes them.
 #pragma once
 
 #include "runtime/render/shape.h"

@@ -1,4 +1,4 @@
-// The Vulkan renderer: device, swapchain, and the commands of a frame.
+// Creates the Vulkan renderer's device and swapchain, and records and submits the commands of a frame.
 #include "runtime/vulkan/vk_local.h"
 
 #include "common/log.h"
@@ -49,7 +49,7 @@ static bool create_instance() {
     return true;
 }
 
-// Returns the first queue family that can draw and present; -1: none.
+// Returns the first queue family that can both draw and present, or -1 if there is none.
 static int queue_family_of(VkPhysicalDevice device) {
     VkQueueFamilyProperties families[16];
     u32 count = 16;
@@ -206,7 +206,8 @@ static bool make_swapchain() {
     g_vk.extent = can.currentExtent;
     SDL_GetWindowSizeInPixels(g_vk.window, &g_vk.window_w, &g_vk.window_h);
     if (can.currentExtent.width == 0xFFFFFFFF) g_vk.extent = {u32(g_vk.window_w), u32(g_vk.window_h)};
-    if (!g_vk.extent.width || !g_vk.extent.height) return true; // minimized: nothing to show on until it comes back
+    // The window is minimized. There is nothing to draw to until it comes back.
+    if (!g_vk.extent.width || !g_vk.extent.height) return true;
     auto info = vk_info<VkSwapchainCreateInfoKHR>(VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR);
     info.surface = g_vk.surface;
     info.minImageCount = can.minImageCount + 1;
@@ -254,12 +255,12 @@ static bool make_swapchain() {
 
 bool create_swapchain() {
     if (make_swapchain()) return true;
-    release_swapchain(); // an incomplete one can't be drawn to
+    release_swapchain(); // an incomplete swapchain can't be drawn to
     return false;
 }
 
 void release_swapchain() {
-    if (g_vk.swapchain) p_vkQueueWaitIdle(g_vk.queue); // which may still use the semaphores
+    if (g_vk.swapchain) p_vkQueueWaitIdle(g_vk.queue); // the queue may still use the semaphores
     for (const SwapchainImage& image : g_vk.images) {
         if (image.rendered) p_vkDestroySemaphore(g_vk.device, image.rendered, nullptr);
         if (image.framebuffer) p_vkDestroyFramebuffer(g_vk.device, image.framebuffer, nullptr);
@@ -320,7 +321,7 @@ void vk_submit_and_wait() {
 }
 
 void img_to(VulkanImage& image, VkImageLayout layout) {
-    const VkCommandBuffer commands = vk_commands(); // first, because pending draws may change the image's layout
+    const VkCommandBuffer commands = vk_commands(); // must come first, because pending draws may change the image's layout
     if (image.layout == layout) return;
     auto barrier = vk_info<VkImageMemoryBarrier>(VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER);
     barrier.srcAccessMask = VK_ACCESS_MEMORY_WRITE_BIT;

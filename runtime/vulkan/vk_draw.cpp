@@ -1,4 +1,4 @@
-// The Vulkan renderer: collects primitives as triangles in two batches, one textured and one untextured. The software renderer
+// Collects the Vulkan renderer's primitives as triangles in two batches, one textured and one untextured. The software renderer
 // draws each primitive as well, after the card.
 #include "runtime/vulkan/vk_local.h"
 
@@ -13,13 +13,14 @@ DrawState g_vkdraw;
 
 namespace {
 
-enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE }; // draws into VRAM and the current wide surface, or only one of them
+// Whether to draw into VRAM and the current wide surface, or only into one of them.
+enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE };
 
 struct Key {
     BatchBlending blending = BLEND_NONE;
     GpuMaskBits mask;
     bool filter, backdrop;
-    int shift; // in wide surfaces
+    int shift; // additional shift in wide surfaces
     Reach reach = EVERYWHERE;
     bool goes_with(const Key& o) const {
         return blend_together(blending, o.blending) && mask == o.mask && filter == o.filter && backdrop == o.backdrop &&
@@ -31,9 +32,10 @@ struct Draw {
     PipelineKind kind;
     u32 first, count; // vertices in the frame's buffer
     Key key;
-    VramRect box; // around them
+    VramRect box; // rectangle around the vertices
 };
-std::vector<std::pair<WideTarget, Draw>> s_waiting; // for wide surfaces, because switching between surfaces is slow
+// Draws for wide surfaces. They are collected, because switching between surfaces is slow.
+std::vector<std::pair<WideTarget, Draw>> s_waiting;
 
 template <typename Vertex> struct Batch : Draw { TwoPassTriangles order; };
 Batch<VulkanFlatVertex> s_flat = {{DRAW_FLAT, 0, 0, {}, {}}, {}};
@@ -62,7 +64,7 @@ void draw(const WideTarget& target, const Draw& d) {
     }
     pass(0, key.blending, key.mask.set);
     if (d.kind == DRAW_FLAT || key.mask.set) return;
-    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bits that the texels have
+    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bits of the texels that have them
     const VramRect all = {0, d.box.y0, surface.columns - 1, d.box.y1};
     surface.mask_outdated.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
 }

@@ -35,7 +35,7 @@ VK_INSTANCE_FUNCTIONS(VK_DECLARE)
 VK_DEVICE_FUNCTIONS(VK_DECLARE)
 #undef VK_DECLARE
 
-// Returns one of Vulkan's structures with its type filled in, and everything else 0.
+// Returns a Vulkan structure with its type filled in. All other members are 0.
 template <typename Info> Info vk_info(VkStructureType type) {
     Info info = {};
     info.sType = type;

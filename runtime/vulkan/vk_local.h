@@ -1,4 +1,4 @@
-// What the Vulkan renderer's files share.
+// Declarations shared by the Vulkan renderer's files.
 #pragma once
 
 #include "runtime/render/card_rules.h"
@@ -30,7 +30,8 @@ void destroy_image(VulkanImage& image);
 int create_buffer_mapped(VkDeviceSize size, VkBufferUsageFlags usage, VulkanBuffer* out);
 void destroy_buffer(VulkanBuffer& buffer);
 
-// Memory for copies to and from the card, valid until the current frame is done. `map` is null if there is none left.
+// Memory for copies to and from the graphics card. It is valid until the current frame is done. `map` is null if no memory is
+// left.
 struct Staging {
     VkBuffer buffer;
     VkDeviceSize offset;
@@ -55,10 +56,10 @@ struct SwapchainImage {
     VkImage image;
     VkImageView view;
     VkFramebuffer framebuffer;
-    VkSemaphore rendered; // the display may wait for it longer than a frame's slot is in use
+    VkSemaphore rendered; // the display may wait for it longer than the frame's slot is in use
 };
 
-// One frame's figures, as in vk_perf_json.
+// Measurements of one frame, as in vk_perf_json.
 struct VkPerfRecord {
     u32 f, reserved;
     u64 qpc;
@@ -77,29 +78,32 @@ struct Vulkan {
     VkQueue queue;
     FrameSlot frames[FRAMES_IN_FLIGHT];
     u32 frame;    // frames submitted
-    bool is_open; // the slot's commands are being recorded
+    bool is_open; // true while the slot's commands are being recorded
 
     VkSwapchainKHR swapchain;
     VkFormat format;
     VkExtent2D extent;
-    int window_w, window_h; // when the swapchain was created
+    int window_w, window_h; // size of the window when the swapchain was created
     std::vector<SwapchainImage> images;
     VkRenderPass present_pass;
-    VkPipeline present_pipelines[2]; // pictures, and what is drawn over them
+    VkPipeline present_pipelines[2]; // for pictures, and for what is drawn over them
 
-    int present_mode = 1; // as requested; 0: without vsync
+    int present_mode = 1; // as requested; 0 means without vsync
     int aspect_num = 4, aspect_den = 3;
     int scale = 1;
-    bool ready; // everything was created
+    bool ready; // true when everything has been created
     VkPerfRecord perf;
 };
 extern Vulkan g_vk;
 
-bool vk_failed(const char* what); // logs it and returns false
+bool vk_failed(const char* what); // logs the error, and returns false
 FrameSlot& vk_frame();
-void vk_open();                // starts this frame, if necessary: its commands, vertices and staging can be written
-VkCommandBuffer vk_commands(); // for everything except drawing into surfaces, which this ends
-void vk_submit_and_wait();     // when something has run out in the middle of a frame
+// Starts the current frame if necessary. Its commands, vertices and staging memory can be written afterwards.
+void vk_open();
+// Returns the command buffer for everything except drawing into surfaces. Ends the drawing into the current surface.
+VkCommandBuffer vk_commands();
+// Submits the commands and waits for them. Needed when something has run out in the middle of a frame.
+void vk_submit_and_wait();
 void img_to(VulkanImage& image, VkImageLayout layout);
 bool create_swapchain();
 void release_swapchain();
@@ -108,7 +112,7 @@ void release_swapchain();
 
 struct VulkanFlatVertex {
     float x, y, color[4];
-    u16 semi, dithered; // blending mode + 1, 0 opaque
+    u16 semi, dithered; // blending mode + 1, or 0 for opaque shapes
 };
 struct VulkanTexturedVertex {
     float x, y, u, v;
@@ -117,9 +121,9 @@ struct VulkanTexturedVertex {
     i16 limits[4]; // lowest and highest texel
     u8 kind[4];    // colors of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
     u32 window;    // texture window, in the format of the console's command
-    float weight;  // 0: no perspective
+    float weight;  // 0 if there is no perspective
 };
-constexpr u32 VERTICES = 65536; // of each kind, per frame
+constexpr u32 VERTICES = 65536; // number of vertices of each kind per frame
 
 // --- What is drawn into (vk_targets.cpp) ---
 
@@ -135,16 +139,18 @@ struct DrawPush {
     float widen, center;
 };
 
-struct Surface { // VRAM at the internal scale, or a wide one
+// VRAM at the internal scale, or a wide picture.
+struct Surface {
     VulkanImage color, stencil;
     VkFramebuffer framebuffer;
-    int columns;            // native pixels
-    VramRect mask_outdated; // the stencil lacks mask bits there
+    int columns;            // in native pixels
+    VramRect mask_outdated; // area in which the stencil lacks mask bits
 };
 
 struct Targets {
     Surface vram;
-    VulkanImage raw;     // VRAM's words, for textures, and below them what CardUploads puts aside
+    // VRAM's words, which textures are read from. Below them is what CardUploads has put aside.
+    VulkanImage raw;
     VulkanImage scratch; // a copy of the scaled picture
     VkRenderPass pass;
     VkSampler nearest, linear;
@@ -152,7 +158,7 @@ struct Targets {
     VkDescriptorPool pool;
     VkDescriptorSet raw_set, scratch_set;
     VkPipelineLayout draw_layout, present_layout;
-    VulkanBuffer flat[FRAMES_IN_FLIGHT], textured[FRAMES_IN_FLIGHT]; // vertices
+    VulkanBuffer flat[FRAMES_IN_FLIGHT], textured[FRAMES_IN_FLIGHT]; // vertex buffers
 };
 extern Targets g_vktargets;
 
@@ -162,61 +168,67 @@ bool make_surface(Surface* out, int columns);
 void destroy_surface(Surface& surface);
 VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler);
 void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler);
-bool create_present_pipelines(); // for the swapchain's format
+bool create_present_pipelines(); // for the format of the swapchain
 
-// Draws go to this surface from now on, within `area` in its native pixels, until vk_commands() is called.
+// Selects the surface to draw into until vk_commands() is called. Only `area`, in the surface's native pixels, is drawn into.
 void draw_into(Surface& surface, const VramRect& area);
 void end_surface();
-// Selects how to draw what follows. `check`: skips pixels that have the mask bit; `set`: sets it; no_color: changes nothing
-// else.
+// Selects how to draw what follows. `check` skips pixels that have the mask bit. `set` sets the mask bit. `no_color` leaves the
+// colors unchanged.
 void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool set, bool no_color = false);
 DrawPush push_for(const Surface& surface);
 void push_draw(const DrawPush& push, u32 first, u32 count);
-void clear_surface(Surface& surface, const VramRect& rect, u16 color); // mask bits as well
-float color_step();                                                    // of 5-bit colors in surfaces
+void clear_surface(Surface& surface, const VramRect& rect, u16 color); // also clears the mask bits
+float color_step();                                                    // distance between two 5-bit colors in surfaces
 
 // --- VRAM (vk_vram.cpp) ---
 
 void vk_vram_init(u16* vram);
-void vk_up_add(const VramRect& rect); // VRAM has changed there other than by drawing
+void vk_up_add(const VramRect& rect); // call when VRAM has changed there other than by drawing
 void vk_flush_cpu_upload();
 extern CardUploads g_vk_uploads;
-void note_drawn(const VramRect& rect); // call after drawing there, which outdates the card's raw words
+void note_drawn(const VramRect& rect); // call after drawing there, because the card's raw words are outdated then
 TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // updates the raw words there
 void refresh_mask_stencil(Surface& surface);
-void vk_make_copies(); // all that are pending
+void vk_make_copies(); // makes all pending copies
 
 // --- Drawing (vk_draw.cpp) ---
 
 void flush_triangles();
-void flush_batches(); // copies as well
+void flush_batches(); // also makes all pending copies
 bool textured_batch_waits();
-u32 add_rects(const std::vector<VramRect>& rects); // adds six flat vertices each while no batch is pending; returns the first
-bool draw_pending_wide();                          // draws the batches that wait for wide surfaces; false: there were none
-void forget_vertices();                            // a new frame's buffers are empty
+// Adds six flat vertices for each rectangle, and returns the number of the first one. Must be called while no batch is pending.
+u32 add_rects(const std::vector<VramRect>& rects);
+// Draws the batches that wait for wide surfaces. Returns false if there were none.
+bool draw_pending_wide();
+void forget_vertices(); // call when a new frame begins, because its buffers are empty
 struct DrawState {
     bool filter;
     bool accurate = true;     // colors blend in the console's steps of 5 bits
-    VramRect area = ALL_VRAM; // of all that is pending
+    VramRect area = ALL_VRAM; // drawing area of everything that is pending
 };
 extern DrawState g_vkdraw;
 
 // --- Wide surfaces (vk_wide.cpp) ---
 
 struct WideTarget {
-    Surface* surface;    // null: none is current
-    int shift;           // from VRAM's columns to the surface's
-    VramRect area;       // visible, in the surface's columns
-    float widen, center; // for backdrops: how much they are stretched, and around which column of VRAM
+    Surface* surface;    // null if there is no current surface
+    int shift;           // added to a column of VRAM, gives the surface's column
+    VramRect area;       // the visible part, in the surface's columns
+    float widen, center; // how much backdrops are stretched, and around which column of VRAM
 };
 WideTarget wide_target();
-bool vk_wide_covered_by(int x, int w); // these columns span the console's picture in the current wide surface
+// Returns true if these columns span the console's picture in the current wide surface.
+bool vk_wide_covered_by(int x, int w);
 Surface* wide_surface_of(int base_x);
-Surface* wide_picture(int base_x, int y, int h);         // the same, after copying its middle from VRAM if necessary
-void vk_wide_update(const std::vector<VramRect>& rects); // copies VRAM's surface to wide ones after uploads, fills and copies
-VramRect vk_wide_drawn_over(const VramRect& box);        // the part of VRAM that has to be up to date before `box` is drawn
+// Returns the same surface, after copying its middle from VRAM if necessary.
+Surface* wide_picture(int base_x, int y, int h);
+// Copies rectangles of VRAM's surface to the wide ones. Needed after uploads, fills and copies.
+void vk_wide_update(const std::vector<VramRect>& rects);
+// Returns the part of VRAM that has to be up to date before `box` is drawn.
+VramRect vk_wide_drawn_over(const VramRect& box);
 int wide_width();
 int wide_margin();
 void wide_free_all();
 
-void present_free_pictures(); // vk_present.cpp
+void present_free_pictures(); // in vk_present.cpp

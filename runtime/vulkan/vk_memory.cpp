@@ -1,4 +1,4 @@
-// The Vulkan renderer: images and buffers with their memory.
+// Creates the Vulkan renderer's images and buffers, and allocates their memory.
 #include "runtime/vulkan/vk_local.h"
 
 static bool allocate(const VkMemoryRequirements& needs, VkMemoryPropertyFlags flags, VkDeviceMemory* out) {

@@ -1,4 +1,4 @@
-// The Vulkan renderer: shows finished pictures in the window, with what the host draws over them.
+// Shows the Vulkan renderer's finished pictures in the window, with what the host draws over them.
 #include "runtime/vulkan/vk_local.h"
 
 #include "common/json.h"
@@ -15,11 +15,11 @@
 
 namespace {
 
-struct Box { // window pixels
+struct Box { // in window pixels
     int x, y, w, h;
 };
 
-// A picture from memory and the image it was sent to.
+// A picture from memory, and the image that it was uploaded to.
 struct Picture {
     VulkanImage image;
     VkDescriptorSet set;
@@ -34,7 +34,7 @@ struct Shown {
     bool smooth, is_43;
 };
 Shown s_last;
-VkDescriptorSet s_scene[FRAMES_IN_FLIGHT]; // what the guest shows
+VkDescriptorSet s_scene[FRAMES_IN_FLIGHT]; // the picture that the guest shows
 
 VkPerfRecord s_perf_ring[256];
 u32 s_perf_head;
@@ -138,14 +138,14 @@ void renew_swapchain() {
     create_swapchain();
 }
 
-// Whether the window's size has changed. Not every driver reports this itself.
+// Returns true if the window's size has changed. Not every driver reports this itself.
 bool window_has_changed() {
     int w = 0, h = 0;
     SDL_GetWindowSizeInPixels(g_vk.window, &w, &h);
     return w != g_vk.window_w || h != g_vk.window_h;
 }
 
-// Returns the index of the image to draw into; -1: there is none for now.
+// Returns the index of the image to draw into, or -1 if there is none for now.
 int acquire() {
     if (g_vk.swapchain && window_has_changed()) renew_swapchain();
     if (!g_vk.swapchain && (!create_swapchain() || !g_vk.swapchain)) return -1;
@@ -227,13 +227,13 @@ void finish(u32 index) {
 }
 
 void show(const Shown& s) {
-    if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies lie in VRAM, but aren't shown from there
+    if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies are in VRAM, but aren't shown from there
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
     Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : nullptr;
     if (s.kind == Shown::WIDE) surface = wide_picture(s.x, s.y, s.h);
     const int index = acquire();
-    if (index < 0) return vk_submit_and_wait(); // or the recorded commands would pile up
+    if (index < 0) return vk_submit_and_wait(); // otherwise the recorded commands would pile up
     VulkanImage* picture = surface ? &surface->color : s.kind == Shown::MEMORY ? &s_movie.image : nullptr;
     VkDescriptorSet& scene = s_scene[g_vk.frame % FRAMES_IN_FLIGHT];
     if (!scene) scene = make_image_set(nullptr, nullptr);
@@ -242,7 +242,7 @@ void show(const Shown& s) {
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
     Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.part);
-    if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // the widest surface possible: perhaps less than was requested
+    if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // the widest surface possible may be narrower than requested
         const int core = wide_width() - 2 * wide_margin();
         box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.part);
     }

@@ -1,10 +1,11 @@
-// The Vulkan renderer: reads its pictures back at full resolution, for the host. The guest never needs them.
+// Reads the Vulkan renderer's pictures back at full resolution, for the host. The guest never needs them.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
 #include "runtime/vulkan/vk_backend.h"
 
-// `area` lies within the surface. `out`: 0xFFRRGGBB, rows `stride` pixels apart.
+// Copies an area of the surface to `out` as 0xFFRRGGBB. The area must be inside the surface. The rows of `out` are `stride`
+// pixels apart. Returns the number of pixels, or 0 if there is no memory for the copy.
 static u32 read_surface(Surface& surface, const VramRect& area, u32* out, size_t stride) {
     const u32 s = u32(g_vk.scale), w = u32(area.width()) * s, h = u32(area.height()) * s;
     vk_flush_cpu_upload();
@@ -19,8 +20,8 @@ static u32 read_surface(Surface& surface, const VramRect& area, u32* out, size_t
     img_to(surface.color, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     p_vkCmdCopyImageToBuffer(vk_commands(), surface.color.image, surface.color.layout, copy.buffer, 1, &region);
     vk_submit_and_wait();
-    const u32* from = static_cast<const u32*>(copy.map); // red lowest
-    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0; // full colors have their lower bits empty then
+    const u32* from = static_cast<const u32*>(copy.map); // red is in the lowest byte
+    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0; // the lower bits of full colors are 0 in this case
     for (u32 y = 0; y < h; y++, out += stride)
         for (u32 x = 0; x < w; x++, from++) {
             const u32 pixel = (*from & 0xFF) << 16 | (*from & 0xFF00) | (*from >> 16 & 0xFF);

@@ -1,4 +1,4 @@
-// The Vulkan renderer: the surfaces that it draws into, and its pipelines.
+// Creates the surfaces that the Vulkan renderer draws into, and its pipelines.
 #include "runtime/vulkan/vk_local.h"
 
 // clang-format off
@@ -18,7 +18,7 @@
 Targets g_vktargets;
 
 static VkFormat s_stencil_format;
-static Surface* s_drawn; // its render pass is open
+static Surface* s_drawn; // the surface whose render pass is open, or null
 
 enum MaskTest { MASK_WRITE, MASK_TEST, MASK_TEST_AND_SET, MASK_TESTS };
 static VkPipeline s_pipelines[PIPELINE_KINDS][3][MASK_TESTS][2];
@@ -287,7 +287,8 @@ struct PipelineParts {
     VkPipelineLayout layout;
     VkRenderPass pass;
     bool has_stencil;
-    VkBool32 shader_option; // the fragment shader's constant: filters, copies that repeat, overlays
+    // The constant of the fragment shader. It turns on filters, repeated copies or overlays.
+    VkBool32 shader_option;
 };
 
 static VkPipeline create_pipeline(const PipelineParts& parts) {
@@ -362,7 +363,7 @@ static VkPipelineColorBlendAttachmentState blend_of(BatchBlending blending, bool
     b.blendEnable = VK_TRUE;
     b.srcAlphaBlendFactor = b.srcColorBlendFactor = VK_BLEND_FACTOR_ONE;
     b.dstAlphaBlendFactor = VK_BLEND_FACTOR_ZERO;
-    // BLEND_MIXED has two sources: the shader's second output is the factor for what lies beneath.
+    // BLEND_MIXED has two sources. The second output of the shader is the factor for the background.
     b.dstColorBlendFactor = blending == BLEND_MIXED ? VK_BLEND_FACTOR_SRC1_ALPHA : VK_BLEND_FACTOR_ONE;
     b.colorBlendOp = blending == BLEND_MIXED ? VK_BLEND_OP_ADD : VK_BLEND_OP_REVERSE_SUBTRACT;
     return b;
@@ -493,8 +494,8 @@ void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool se
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.draw_layout, 0, 1, &source, 0, nullptr);
 }
 
-// Surfaces sample a pixel at its center, the console at its corner. With the bias, the first of the surface's pixels within
-// each console pixel shows what the console finds at that corner.
+// Surfaces sample a pixel at its center, but the console does so at its corner. Because of the bias, the first of the surface's
+// pixels within each console pixel shows what the console finds at that corner.
 DrawPush push_for(const Surface& surface) {
     DrawPush push = {};
     push.bias_x = 0.5f / float(g_vk.scale) - CORNER_X;

@@ -1,5 +1,5 @@
-// The Vulkan renderer: sends the console's video memory to the card. The software renderer's copy is authoritative; the card
-// has its words, for textures, and the picture at the internal resolution.
+// Sends the console's video memory to the graphics card. The software renderer's copy is authoritative. The card has VRAM's
+// words, for textures, and the picture at the internal resolution.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
@@ -18,11 +18,11 @@ static void finish_batches() {
     const std::vector<StagingBlock>& staged = vk_frame().staging;
     flush_batches();
     if (staged.size() >= MOST_STAGING && staged.back().used)
-        vk_submit_and_wait(); // a guest may draw for a long time without showing anything
+        vk_submit_and_wait(); // the guest may draw for a long time without showing anything
 }
 
 static bool send_words(const std::vector<VramRect>& rects, const u16* words, int down) {
-    // Each rectangle begins at an even pixel: copies have to be aligned to four bytes.
+    // Each rectangle begins at an even pixel, because copies have to be aligned to four bytes.
     const auto pixels_of = [](const VramRect& r) { return (size_t(r.width()) * size_t(r.height()) + 1) & ~size_t(1); };
     size_t total = 0;
     for (const VramRect& r : rects) total += pixels_of(r);
@@ -54,7 +54,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
     const u32 first = add_rects(rects);
     draw_into(g_vktargets.vram, ALL_VRAM);
     DrawPush push = push_for(g_vktargets.vram);
-    for (push.pass = 1; push.pass <= 2; push.pass++) { // pixels without the mask bit, then those with it
+    for (push.pass = 1; push.pass <= 2; push.pass++) { // first pixels without the mask bit, then those with it
         use_pipeline(DRAW_WORDS, BLEND_NONE, false, push.pass == 2);
         push_draw(push, first, u32(rects.size()) * 6);
         g_vk.perf.blit++;
@@ -62,7 +62,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
     vk_wide_update(rects);
 }
 
-// Draws from the scratch image, where the source of `to` begins `x`, `y` native pixels from the corner.
+// Draws rectangle `to` from the scratch image. Its source begins `x`, `y` native pixels from the image's corner.
 static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, DrawPush push, PipelineKind kind,
                          bool only_mask = false) {
     draw_into(surface, to);
@@ -77,7 +77,7 @@ static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, Dra
         g_vk.perf.blit++;
     };
     if (push.set_mask) return pass(0, true);
-    if (only_mask || push.check_mask) { // pixels without the mask bit, then those with it
+    if (only_mask || push.check_mask) { // first pixels without the mask bit, then those with it
         pass(1, false);
         return pass(2, true);
     }
@@ -166,7 +166,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
     sw_fill_rect(x, y, w, h, color);
 }
 
-// Copies inside VRAM keep the resolution they were drawn at.
+// Makes the pending copies inside VRAM. They keep the resolution at which the source was drawn.
 void vk_make_copies() {
     const std::vector<VramCopy> copies = s_copies.take();
     if (copies.empty()) return;

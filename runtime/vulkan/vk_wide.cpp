@@ -1,4 +1,5 @@
-// The Vulkan renderer: surfaces wider than the console's picture, one for each display buffer.
+// The wide surfaces of the Vulkan renderer. They are wider than the console's picture, and there is one for each display
+// buffer.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
@@ -14,7 +15,7 @@ static struct : WideLayout {
         bool used;
     } slots[4];
     int current = -1;
-    bool showed_vram; // at the last call of vkb_wide_set_target
+    bool showed_vram; // result of shows_vram() at the last call of vkb_wide_set_target
 } s_wide;
 
 int wide_width() { return s_wide.width; }
@@ -32,7 +33,7 @@ void wide_free_all() {
 
 // --- The middle ---
 
-// Copies that part of VRAM's picture into a wide one.
+// Copies rectangles of VRAM's picture into a wide one.
 static void copy_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
     VulkanImage &from = g_vktargets.vram.color, &to = surface.color;
     const i32 s = g_vk.scale;
@@ -51,7 +52,8 @@ static void copy_vram(Surface& surface, int key, const std::vector<VramRect>& re
     img_to(from, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     img_to(to, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
     p_vkCmdCopyImage(vk_commands(), from.image, from.layout, to.image, to.layout, u32(regions.size()), regions.data());
-    surface.mask_outdated.add(brought); // only now, because vk_commands() has drawn pending batches with the old value
+    // This must come last, because vk_commands() has drawn pending batches with the old value.
+    surface.mask_outdated.add(brought);
 }
 
 void vk_wide_update(const std::vector<VramRect>& rects) {
@@ -133,7 +135,7 @@ void* vkb_wide_set_target(int base_x) {
     if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram && g_vk.ready) {
         vk_flush_cpu_upload();
         flush_batches();
-        vk_wide_update({ALL_VRAM}); // the middle starts with VRAM's picture
+        vk_wide_update({ALL_VRAM}); // the middle is drawn separately from now on, and starts as a copy of VRAM
     }
     if (s_wide.current < 0 || s_wide.slots[s_wide.current].base != base_x) {
         flush_batches();

@@ -1,4 +1,5 @@
-// For games that leave out what is outside a cone around the camera's direction: widens the cone to fit the picture.
+// Supports games that leave out everything outside a cone around the camera's direction. The cone is widened to fit the
+// picture.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/memory/memory.h"
@@ -11,7 +12,7 @@ namespace {
 
 struct WidescreenConeSiteEntry {
     u32 pc, word;
-    i32 cosine; // of the half angle, 1024 is one
+    i32 cosine; // cosine of half the cone's angle; 1024 is one
     u8 object_reg, x_reg, z_reg, y_reg;
     bool queue_guard;
     AspectConeCounts counts;
@@ -19,7 +20,7 @@ struct WidescreenConeSiteEntry {
 SiteRows<WidescreenConeSiteEntry> s_sites;
 AspectConeRules s_rules;
 
-// Recently judged objects. An object that was kept stays a little longer, or it would flicker at the edge.
+// An object that was judged recently. An object that was kept stays a little longer, or it would flicker at the edge.
 struct WidescreenConeTrack {
     u32 pc, object, stamp;
     bool kept;

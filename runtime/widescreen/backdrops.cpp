@@ -1,5 +1,5 @@
-// Backdrops: how far the game lets them reach, which primitives belong to them, and flat pictures that end at the edges of the
-// console's screen.
+// Finds out how far the game lets backdrops reach, which primitives belong to them, and which flat pictures end at the edges of
+// the console's screen.
 #include "runtime/widescreen/backdrops.h"
 
 #include "common/json.h"
@@ -48,7 +48,8 @@ static i32 moved_bound(i32 value, bool is_upper, i32 extent) {
     return std::clamp(is_upper ? value + more : value - more, 0, LAST);
 }
 
-// Moves a position on the backdrop away from the picture's middle with WS_NATIVE_WIDE, and toward it in a squeezed picture.
+// Moves a position on the backdrop. With WS_NATIVE_WIDE, it moves away from the middle of the picture. In a squeezed picture,
+// it moves toward the middle.
 i32 psx_ws_backdrop_x(i32 v) {
     const i64 x = i16(v), width = ws_disp_w(), center = ws_disp_x() + width / 2, from_center = x - center;
     const i64 side = from_center < 0 ? -1 : 1;
@@ -64,7 +65,7 @@ namespace {
 
 struct BoundNote {
     u32 frame;
-    i32 kind, extent; // 1 lower bound, 2 upper
+    i32 kind, extent; // `kind` is 1 for a lower bound and 2 for an upper one
     i32 incoming, final;
 };
 constexpr u32 NOTES = 512;
@@ -121,7 +122,7 @@ int gpu_ws_background_stretch_active() {
 namespace {
 
 u32 s_source_frame = ~0u;
-u32 s_match_n, s_match_tagged, s_asked, s_applied; // in the frame that is being drawn
+u32 s_match_n, s_match_tagged, s_asked, s_applied; // counts for the frame that is being drawn
 
 u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
 bool is_textured_polygon() { return opcode() >> 5 == 1 && (opcode() & 4); }
@@ -175,7 +176,7 @@ int count_gate_match() {
     return 1;
 }
 
-// Some skies are two shaded triangles from edge to edge.
+// Some skies consist of two shaded triangles that reach from edge to edge.
 bool is_shaded_sky() {
     const i32 width = ws_disp_w(), slack = width / 64;
     return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= width - slack;
@@ -188,7 +189,7 @@ bool ws_needs_projected_places() { return s_by_phase || g_ws.gte_game_mode_cfg; 
 void ws_note_phase() {
     auto& phase = g_ws_seen.phase;
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
-    // In games without shaded polygons, the first projected one begins the scene.
+    // In games without shaded polygons, the scene begins with the first projected polygon.
     if (!phase.is_over && s_by_phase) phase.is_over = opcode() >> 5 == 1 && ws_polygon_is_projected();
     if (opcode() >> 4 != 3 || (s_by_phase && !phase.is_over && is_shaded_sky())) return;
     phase.is_over = true;
@@ -229,7 +230,7 @@ int psx_ws_dbg_gate_frame_snapshot() {
 
 constexpr int CELL = BackdropColumns::CELL, MARGIN = BackdropColumns::MARGIN;
 
-// Adds a sprite of this frame. Only cells that it covers completely count.
+// Adds a sprite of this frame. Only cells that the sprite covers completely are counted.
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
     BackdropColumns& c = g_ws_seen.columns;
     if (c.frame != ws_frame()) {
@@ -264,7 +265,7 @@ void ws_bdx_evaluate() {
     b.margin_coverage = std::max(covered(0, MARGIN), covered(MARGIN + columns, MARGIN));
     if (b.coverage < ENOUGH) b.coverage = 0;
     if (!b.coverage || b.margin_coverage >= ENOUGH) return;
-    // One such frame may be a flash or a curtain.
+    // A single frame of this kind may be a flash or a curtain.
     const bool again = b.matches && c.frame - b.match_frame < 7;
     b.matches++;
     b.match_frame = c.frame;

@@ -1,4 +1,5 @@
-// Rings of background columns: makes the game draw more of them, and fills those that it wouldn't fill itself.
+// Supports backgrounds that are stored as a ring of columns. Makes the game draw more of these columns, and fills those that
+// the game itself wouldn't fill.
 #include "runtime/widescreen/columns.h"
 
 #include "runtime/memory/memory.h"
@@ -40,9 +41,9 @@ struct Ring {
 struct Layer {
     u32 number;
     Bg2dLayer record;
-    i32 x, y; // of its camera
+    i32 x, y; // position of the layer's camera
     Ring ring;
-    i32 first_row, rows; // that the screen shows
+    i32 first_row, rows; // the rows that the screen shows
 };
 
 Layer read_layer(u32 number) {
@@ -62,7 +63,7 @@ Layer read_layer(u32 number) {
     return l;
 }
 
-// A column of a layer, and where the game has its cells.
+// A column of a layer, and the place where the game keeps the column's cells.
 struct Column {
     enum Kind { LEFT_OF_ALL, IS_THERE, STAYS, NO_MAP } kind;
     i32 ring, page;
@@ -111,7 +112,7 @@ void refill() {
     }
 }
 
-// Runs once per frame, before the game asks for its first column.
+// Refills the columns once per frame, before the game asks for the first one.
 void refill_once() {
     if (g_ws_seen.refill_frame == ws_frame()) return;
     g_ws_seen.refill_frame = ws_frame();
@@ -131,7 +132,7 @@ u32 psx_ws_bg2d_startcol(u32 column, u32 mask) {
     return (column - u32(more_columns().left)) & mask;
 }
 u32 psx_ws_bg2d_cols(i32 count) {
-    g_ws_seen.native_cols = std::clamp(count, 0, i32(g_bg2d.layout.ring_cols)); // the guest's value may be anything
+    g_ws_seen.native_cols = std::clamp(count, 0, i32(g_bg2d.layout.ring_cols)); // the guest may pass any value
     refill_once();
     const More more = more_columns();
     return u32(count + more.left + more.right);
@@ -153,7 +154,7 @@ void psx_ws_qorv_bg_refill_all() {
     if (s_freshfix && streams() && ws_nw_offset() > 0) refill();
 }
 
-// Clears the margins when a new stage begins: they still show the old one.
+// Chooses whether to clear the margins when a new stage begins. Otherwise they still show the old stage.
 void gpu_ws_set_clear_reveal(int on) { s_clears_reveal = on != 0; }
 static void clear_margins() {
     for (int i = 0; i < g_ws_seen.fb_count; i++) gr_wide_clear_margins(g_ws_seen.fb_base[i], 0, 512, 0, 3);

@@ -1,5 +1,5 @@
-// Finds the usual kind of culling without a description of the title: a function that compares with both the screen's width
-// and its height. Memory is searched in parts, one per frame, so that overlays are found soon, too.
+// Finds the most common kind of culling without a description of the title. It looks for functions that compare with both the
+// width and the height of the screen. Memory is searched in parts, one per frame, so that overlays are found soon, too.
 #include "runtime/widescreen/cull_local.h"
 
 #include "common/log.h"
@@ -58,7 +58,7 @@ int psx_ws_func_has_screen_cull(const u32* words, int count) {
 int psx_ws_cull_bltz_at(const u32* words, int count, int index) {
     if (index < 0 || index >= count || (words[index] & 0xFC1F0000) != u32(OP_REGIMM) << 26) return 0;
     if (index + 1 < count && compares_with(s_widths, words[index + 1])) return 1;
-    // x + size < 0, then x - size < width.
+    // The same test, but with the size of an object: the code tests x + size < 0, and then x - size < width.
     const Instruction sum = {index ? words[index - 1] : 0};
     if (!index || !is_sum(sum, FN_ADDU, sum.rs(), sum.rt()) || sum.rd() != Instruction{words[index]}.rs()) return 0;
     for (int i = index + 1; i < std::min(index + 5, count); i++) {
@@ -74,15 +74,16 @@ int psx_ws_cull_bltz_at(const u32* words, int count, int index) {
 namespace {
 
 struct FoundSite {
-    u32 address, word; // 0, 0: free
+    u32 address, word; // both are 0 if the entry is free
 };
-enum : u32 { MOST_FOUND = 1024, PARTS = 16, REACH = 128 }; // words around a place that count as its function
+// REACH is the number of words around a place that count as its function.
+enum : u32 { MOST_FOUND = 1024, PARTS = 16, REACH = 128 };
 FoundSite s_found[MOST_FOUND];
 u32 s_found_count, s_part;
 
 void at_found_site(CPUState* cpu, SiteStep& step, void* site) {
     const Instruction in = {step.instruction};
-    if (in.word != static_cast<const FoundSite*>(site)->word) return; // other code is there now
+    if (in.word != static_cast<const FoundSite*>(site)->word) return; // the code at this address has been replaced
     const u32 rs = cpu->gpr[in.rs()], imm = in.signed_immediate();
     if (in.opcode() == OP_REGIMM) {
         step.done |= i32(rs) < 0 && !psx_ws_cull_bltz(i32(rs));

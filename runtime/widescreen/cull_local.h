@@ -1,4 +1,4 @@
-// What the widescreen engine's files about sites share.
+// Declarations shared by the widescreen engine's files about sites.
 #pragma once
 
 #include "runtime/include/console.h"
@@ -9,7 +9,7 @@
 
 enum : int { MOST_SITES = 256 };
 
-// Rows that begin with `pc` and `word`, in the order given.
+// A list of rows in the order in which they were given. Each row begins with `pc` and `word`.
 template <typename Row, int MOST = MOST_SITES> struct SiteRows {
     Row rows[MOST];
     int count = 0;
@@ -34,7 +34,7 @@ struct AngleCounts {
 };
 extern AngleCounts g_ws_angles;
 
-// These call `visit` with the address of each site; some addresses more than once.
+// These call `visit` with the address of each site. An address may come up more than once.
 void ws_each_cull_site(void (*visit)(u32 address));
 void ws_each_cone_site(void (*visit)(u32 address));
 void ws_each_backdrop_site(void (*visit)(u32 address));

@@ -1,5 +1,6 @@
-// Results of the guest's comparisons on a wider screen. Each reads the margin when it runs: in scenes shown as 4:3 it is 0 with
-// WS_RATIO, but not with WS_NATIVE_WIDE. There the extra objects are clipped, and help to recognize 3D scenes.
+// Computes the results of the guest's comparisons for a wider screen. Each function reads the margin when it runs. In scenes
+// that are shown as 4:3, the margin is 0 with WS_RATIO, but not with WS_NATIVE_WIDE. There, the extra objects are clipped, and
+// help to recognize 3D scenes.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/gte/enhancements.h"
@@ -116,7 +117,7 @@ int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken) {
     return site ? psx_ws_masked_reject(tested, site->a) : taken;
 }
 
-// For games that keep x and y in one word, and check both with one comparison.
+// Used for games that keep x and y in one word, and check both with one comparison.
 int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out) {
     constexpr u32 MOST_WIDTH = 0x0400FFFF;
     if (!ws_find_site(WS_SITE_PACKED_X, pc, word)) return 0;

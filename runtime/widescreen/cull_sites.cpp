@@ -10,7 +10,7 @@ AngleCounts g_ws_angles;
 
 // --- All but faces ---
 
-static std::vector<WidescreenSite> s_sites[WS_SITE_KINDS]; // each sorted by address
+static std::vector<WidescreenSite> s_sites[WS_SITE_KINDS]; // each list is sorted by address
 
 static int refuse(const char* what, int count) {
     log_error("[widescreen] %s: invalid list of %d sites", what, count);

@@ -64,8 +64,8 @@ namespace {
 struct CensusRecord {
     u32 frame, source;
     i16 camera_x, camera_y;
-    i16 x, y, x_min, x_max; // the first corner; the left and right edge
-    i16 base_x;             // of the drawing area
+    i16 x, y, x_min, x_max; // position of the first corner; left and right edge
+    i16 base_x;             // left edge of the drawing area
     u8 opcode, tagged;
 };
 constexpr u32 MOST_RECORDS = 2097152;

@@ -1,12 +1,12 @@
-// The widescreen engine's state and decisions, for debugging.
+// Reports the state and the decisions of the widescreen engine, for debugging.
 #pragma once
 
 #include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/views.h"
 
 struct WidescreenDebug {
-    u32 ratio_active, active; // the picture is squeezed in general; in this frame
-    u32 game_mode;            // there are signs of a 3D scene
+    u32 ratio_active, active; // 1 if the picture is squeezed in general, and in this frame
+    u32 game_mode;            // 1 if there are signs of a 3D scene
     u32 present_native_43;
     i32 x_margin, activation_margin, xnum, xden, mode;
     i32 nw_extra;
@@ -15,7 +15,7 @@ struct WidescreenDebug {
     u64 cur_frame;
     u32 host_generation;
     i32 last_tag_frame, last_3d_frame;
-    i32 gte_verts, sust_world3d_frame; // vertices in the last frame; the latest frame of lasting 3D
+    i32 gte_verts, sust_world3d_frame; // number of vertices in the last frame, and the latest frame of lasting 3D
     i32 ovh_prims, sust_ovh_frame;
     i32 auto_ui_squash, auto_ui_in_place, auto_ui_dense, hud_rank;
     u64 auto_ui_hits, auto_ui_transforms;
@@ -23,13 +23,15 @@ struct WidescreenDebug {
     u32 queue_highwater[3];
     u64 angle_calls, angle_identity_43;
     u32 angle_max_widened, angle_max_vanilla;
-    i32 backdrop_phase_match; // a flat scene keeps the picture at 4:3
+    i32 backdrop_phase_match; // 1 if a flat scene keeps the picture at 4:3
     u32 backdrop_evaluations, backdrop_matches;
-    i32 backdrop_coverage, backdrop_margin_coverage; // percent
+    i32 backdrop_coverage, backdrop_margin_coverage; // in percent
 };
 void gpu_ws_get_debug(WidescreenDebug* out);
 
 // --- A census of all primitives: a ring of two million records, allocated when it is first switched on ---
 int gpu_ws_census_set(int on);
-u64 gpu_ws_census_seq();                                       // records written
-int gpu_ws_census_dump(u32 first, u32 last, const char* path); // frames; returns how many records, -1: can't write the file
+u64 gpu_ws_census_seq(); // records written
+// Writes the records of the frames from `first` to `last` to a file. Returns the number of records, or -1 if the file can't be
+// written.
+int gpu_ws_census_dump(u32 first, u32 last, const char* path);

@@ -1,4 +1,4 @@
-// The widescreen engine's model: aspect, mode, and the margin that follows from them.
+// The model of the widescreen engine: the aspect ratio, the mode, and the margin that follows from them.
 #include "runtime/widescreen/widescreen_local.h"
 
 #include "runtime/gpu/gpu.h"
@@ -75,7 +75,7 @@ int psx_ws_x_margin() {
     const WidescreenModel& w = g_ws;
     if (w.local_view_only && !w.local_view_scope) return 0;
     if (w.margin_override >= 0) return w.margin_override;
-    // Where a scrolling background ends on one side, all of the extra columns may be on the other.
+    // If a scrolling background ends on one side, all of the extra columns may be on the other side.
     if (w.is_native_wide()) return ws_nw_configured_offset() * (ws_view_is_configured() ? 2 : 1) + w.cull_guard_pixels;
     if (!ws_ratio_active()) return 0;
     return ((w.xden - w.xnum) * 160 + w.xnum / 2) / w.xnum + w.cull_guard_pixels;

@@ -1,4 +1,4 @@
-// What the widescreen engine does when a frame ends, a state is loaded, or the game goes back to an earlier moment.
+// Updates the widescreen engine when a frame ends, when a state is loaded, and when the game goes back to an earlier moment.
 #include "runtime/gpu/gpu.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/cull.h"
@@ -9,9 +9,9 @@
 #include <cstring>
 
 static struct {
-    u64 frame = ~0ull - 1000; // in which the last state was loaded
-    u32 display;              // where the shown picture begins in VRAM
-    u32 flips;                // to another picture, since the state was loaded
+    u64 frame = ~0ull - 1000; // frame in which the last state was loaded
+    u32 display;              // position in VRAM of the picture that is shown
+    u32 flips;                // how often another picture was shown since the state was loaded
 } s_loaded;
 
 static u32 display_place() { return g_gpu.display_area_y << 10 | g_gpu.display_area_x; }
@@ -41,7 +41,7 @@ void ws_reset() {
 
 // --- Another state ---
 
-// The kind of scene is kept until there are signs of another. Otherwise the picture would jump with every step of a rewind.
+// Keeps the kind of scene until there are signs of another kind. Otherwise the picture would jump with every step of a rewind.
 void ws_state_was_loaded() {
     ws_forget_tags();
     ws_forget_ui_groups();
@@ -49,11 +49,13 @@ void ws_state_was_loaded() {
     ws_display_starts_at(i32(g_gpu.display_area_x));
     if (g_ws_on) ws_nw_sync_target();
     if (!ws_picture_is_stale())
-        s_loaded = {g_frame_count, display_place(), 0}; // restarting the wait each time would show nothing while rewinding
+        // A wait that has already begun isn't restarted. Otherwise nothing would be shown while the player is rewinding.
+        s_loaded = {g_frame_count, display_place(), 0};
 }
 
-// When the state was saved, one picture was being drawn, and the drawing list of the next was being written: only the third is
-// complete. Games with a single buffer never flip, so the wait also ends after PATIENCE.
+// Returns true if the picture may still be incomplete after a state was loaded. When the state was saved, the game was drawing
+// one picture and writing the drawing list of the next one, so only the third picture is complete. Games with a single buffer
+// never flip, so the wait also ends after PATIENCE.
 bool ws_picture_is_stale() {
     constexpr u32 PATIENCE = 10; // frames
     return s_loaded.flips < 3 && g_frame_count - s_loaded.frame < PATIENCE;

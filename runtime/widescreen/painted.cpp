@@ -1,5 +1,6 @@
-// 3D scenes in front of a painted picture, such as the rooms of adventure games. The picture is made for the console's screen,
-// and the figures have to fit it, so both are shown as 4:3. A sky is painted, too, but has ground in front of it.
+// Recognizes 3D scenes in front of a painted picture, such as the rooms of adventure games. The picture is made for the
+// console's screen, and the figures have to fit it, so both are shown as 4:3. A sky is painted as well, but has ground in front
+// of it.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
@@ -16,7 +17,7 @@ bool overlap(const Box& a, const Box& b) {
     return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
-// Approximately: pages may be a few lines apart, or change their size.
+// Returns true if both boxes are at about the same place. Pages may be a few lines apart, or change their size.
 bool is_same_place(const Box& a, const Box& b) {
     const auto holds_middle = [](const Box& box, const Box& of) {
         const i32 x = (of.left + of.right) / 2, y = (of.top + of.bottom) / 2;
@@ -29,7 +30,7 @@ bool is_same_place(const Box& a, const Box& b) {
 
 i32 columns(const WidescreenPage& page) { return std::clamp((page.at.right - page.at.left) / CELL, 1, COLUMNS); }
 
-// Cells whose middle is in the box, so that tiles side by side leave none out.
+// Calls mark(column, rows) for all cells whose middle is in the box. Tiles that are side by side then leave out no cells.
 template <typename Mark> void each_column(const WidescreenPage& page, const Box& box, Mark mark) {
     const auto cell = [](i32 at, i32 most) { return std::clamp((at + CELL / 2 - 1) / CELL, 0, most); };
     const i32 top = cell(box.top - page.at.top, ROWS), bottom = cell(box.bottom - page.at.top, ROWS);
@@ -43,7 +44,7 @@ u64 all_rows(const WidescreenPage& page) {
     return ~0ull >> (ROWS - std::clamp((page.at.bottom - page.at.top) / CELL, 1, ROWS));
 }
 
-// Whether at least two thirds of the page were painted. Some pictures have black bars above and below.
+// Returns true if at least two thirds of the page were painted. Some pictures have black bars above and below.
 bool is_covered(const WidescreenPage& page) {
     const u64 all = all_rows(page);
     i32 painted = 0;
@@ -51,14 +52,15 @@ bool is_covered(const WidescreenPage& page) {
     return painted * 3 >= columns(page) * std::popcount(all) * 2;
 }
 
-// Whether the scene reaches from edge to edge in any row of cells.
+// Returns true if the scene reaches from edge to edge in any row of cells.
 bool has_ground(const WidescreenPage& page) {
     u64 rows = all_rows(page);
     for (i32 i = 1; i < columns(page) - 1; i++) rows &= page.scene[i];
     return rows != 0;
 }
 
-// What is drawn after a page was shown belongs to its next picture.
+// Calls draw(page) for each page at this place. Anything that is drawn after a page was shown belongs to the page's next
+// picture.
 template <typename Draw> void draw_on_pages(const Box& box, Draw draw) {
     for (WidescreenPage& page : g_ws_seen.pages) {
         if (!page.is_used() || !is_same_place(page.at, box)) continue;
@@ -91,8 +93,8 @@ void paint(const Box& box, bool is_picture, u32 textures = 0) {
     });
 }
 
-// Whether the geometry engine has worked recently, or has projected this polygon. Some games send the last scene again while
-// they are paused, without using the geometry engine.
+// Returns true if the geometry engine has worked recently, or has projected this polygon. Some games send their last scene
+// again while they are paused, without using the geometry engine.
 bool is_seen_in_3d() {
     constexpr i32 RECENT = 10; // frames
     return i32(ws_frame()) - g_ws_seen.gte_frame < RECENT || ws_polygon_is_projected();
@@ -103,7 +105,7 @@ void add_scene(const Box& box) {
         if (!std::exchange(page.has_scene, true)) page.is_plain = !is_covered(page);
         page.shows_scene = page.shows_scene || is_seen_in_3d();
         g_ws_seen.painting.is_decided = page.is_plain;
-        constexpr i32 HALF = CELL / 2; // also counts cells that the box only touches
+        constexpr i32 HALF = CELL / 2; // so that cells that the box only touches are included
         Box touched = {box.left - HALF, box.top - HALF, box.right + HALF, box.bottom + HALF};
         if (ws_ratio_active()) {
             const i32 middle = (page.at.left + page.at.right) / 2;
@@ -156,7 +158,7 @@ void add_flat(const Box& box, u32 texels, u32 texpage) {
     if (opcode() & SEE_THROUGH) return;
     const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
     const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
-    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // it is a still picture of the scene
+    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // this is a still picture of the scene
     const bool is_painting = textured && box.right - box.left >= 64 && box.bottom - box.top >= 64;
     paint(box, textured && !is_squeezed, is_painting ? 1u << texpage % 32 : 0);
 }
@@ -218,7 +220,7 @@ static WidescreenPage& page_that_is_shown() {
         if (has_size(page.at)) return page; // some games shake the screen
         page = {};
     }
-    // What was drawn there before isn't known: most likely the same as on the latest page.
+    // It isn't known what was drawn there before. Most likely, it is the same as on the latest page.
     const WidescreenPage& latest = pages[g_ws_seen.next_page++ % std::size(pages)];
     WidescreenPage& page = pages[g_ws_seen.next_page % std::size(pages)];
     page = latest;
@@ -228,7 +230,7 @@ static WidescreenPage& page_that_is_shown() {
     return page;
 }
 
-// Whether this is still the last flat picture, maybe with something moving in front of it.
+// Returns true if this is still the last flat picture, perhaps with something moving in front of it.
 static bool goes_on(const WidescreenPage& page) {
     const auto& flat = g_ws_seen.flat_picture;
     i32 before = 0, same = 0;
@@ -240,7 +242,7 @@ static bool goes_on(const WidescreenPage& page) {
 }
 
 PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last) {
-    constexpr u32 SURE = 2; // pictures
+    constexpr u32 SURE = 2; // number of pictures
     PaintingVerdict verdict = last;
     verdict.flats = shown.has_scene ? 0 : last.flats + shown.is_new;
     if (shown.is_covered && last.skies < SURE) verdict.skies = shown.has_ground ? last.skies + 1 : 0;
@@ -259,7 +261,7 @@ void ws_judge_painting() {
     auto& painting = g_ws_seen.painting;
     painting.is_decided = false;
     painting.shows_scene = page.shows_scene;
-    // Only loading a new location takes this long, and its sky may be different.
+    // Only the loading of a new location takes this long. The new location may have a different sky.
     constexpr u32 LOADING = 46; // frames
     if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.verdict.skies = 0;
     if (std::exchange(page.was_shown, true)) return;
@@ -278,7 +280,8 @@ void ws_judge_painting() {
     for (i32 i = 0; i < COLUMNS; i++) g_ws_seen.flat_picture[i] = is_flat ? page.painted[i] : 0;
 }
 
-// A picture begun as 4:3 stays so, because the wide surface lacks its first part. VRAM always has the console's picture.
+// Returns true if the current picture is shown as 4:3. A picture that began as 4:3 stays 4:3, because its first part is missing
+// on the wide surface. VRAM always has the console's picture.
 bool ws_picture_is_43() {
     if (gpu_ws_present_native_43()) return true;
     if (LocalViewport half; !g_ws_on || ws_picture_is_stale() || ws_local_viewport_layout(&half)) return false;

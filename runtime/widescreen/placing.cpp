@@ -1,4 +1,4 @@
-// What the widescreen engine does to each drawing command before the GPU executes it.
+// Applies the rules of the widescreen engine to each drawing command, before the GPU executes it.
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
@@ -43,7 +43,8 @@ void note_columns() {
 
 // --- The view ---
 
-// Clears the margins once for each picture. Where nothing is drawn into them, they would still show the last one.
+// Clears the margins once for each picture. Otherwise they would still show the last picture wherever nothing is drawn into
+// them.
 void clear_margins_once() {
     const GpuState& g = g_gpu;
     if (g.draw_area_top >= VRAM_H || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
@@ -87,12 +88,13 @@ void ws_command_begins() {
     ws_note_phase();
     if (g_ws_on) ws_note_painting();
     choose_view();
-    // Not only drawing commands need this, but uploads and copies as well.
+    // Uploads and copies need this as well, not only drawing commands.
     const bool shows_vram = !gpu_ws_background_requires_full_composite() && !ws_nw_has_own_middle();
     if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;
     if (!is_drawing()) return;
-    if (g_ws_census_on && g_gpu.gp0_words_needed > 1) ws_census_note(); // a polyline's corners are still to come
+    // Polylines are left out, because their corners arrive later.
+    if (g_ws_census_on && g_gpu.gp0_words_needed > 1) ws_census_note();
     if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
     if (!ws_native_wide_active()) return;
     if (is_rectangle()) note_columns();

@@ -1,5 +1,5 @@
-// Remembers where the geometry engine put vertices. A shape whose corners are all at such positions belongs to the scene, even
-// if it is flat.
+// Remembers where the geometry engine has put vertices. If all corners of a shape are at such positions, the shape belongs to
+// the scene, even if it is flat.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-// A bit for each position in the largest possible picture. Positions outside it wrap around.
+// There is one bit for each position in the largest possible picture. Positions outside of it wrap around.
 constexpr u32 COLUMNS = 1024, ROWS = 512;
 struct Places {
     u64 words[COLUMNS * ROWS / 64];
@@ -17,7 +17,8 @@ struct Places {
     void add(u32 xy) { words[index(xy) / 64] |= 1ull << index(xy) % 64; }
     bool has(u32 xy) const { return words[index(xy) / 64] >> index(xy) % 64 & 1; }
 };
-// Positions since the last drawing list was sent, and those before: the game may already be working on the next list.
+// The positions since the last drawing list was sent, and the positions before that. Both are needed, because the game may
+// already be working on the next list.
 struct {
     Places lists[2];
     u32 latest;

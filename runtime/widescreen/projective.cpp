@@ -1,5 +1,5 @@
-// Textured polygons that reach behind the camera, or beyond the range of the chip's coordinates. Renderers that can do so draw
-// them from their projection before the perspective division.
+// Draws textured polygons that reach behind the camera, or beyond the range of the chip's coordinates. If the renderer supports
+// it, they are drawn from their coordinates before the perspective division.
 #include "runtime/gpu/precise.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/precision/precision.h"
@@ -13,7 +13,7 @@ namespace {
 
 struct Corner {
     ProjectedVertex vertex;
-    bool is_beyond; // too near, or clamped to the limits of the chip's coordinates
+    bool is_beyond; // the corner is too near, or was clamped to the limits of the chip's coordinates
 };
 
 bool read_corner(int number, Corner* out) {
@@ -34,7 +34,8 @@ bool read_corner(int number, Corner* out) {
     return true;
 }
 
-// `in_scope`: in a mod's own projection. Every polygon should be drawn this way there, so those that can't be are counted.
+// Reads the corners of a polygon. Returns false if any of them isn't known. `in_scope` is true in a mod's own projection. Every
+// polygon should be drawn this way there, so those that can't be are counted.
 bool read_corners(Corner corners[4], int count, bool in_scope) {
     static const char* const MISSES[] = {"vr.projective.miss0", "vr.projective.miss1", "vr.projective.miss2"};
     int found = 0;

@@ -1,4 +1,4 @@
-// The widescreen engine: tells the 3D game from menus, movies and title screens, which stay as the console shows them.
+// Distinguishes 3D scenes from menus, movies and title screens, which the widescreen engine shows as the console does.
 #include "runtime/widescreen/widescreen_local.h"
 
 #include "platform/environment.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// PSX_WS_FORCE_2D=1: flat scenes are wide, too.
+// Returns true if PSX_WS_FORCE_2D=1 is set. Flat scenes are then wide, too.
 bool is_forced() {
     static const bool s_forced = env_is_1("PSX_WS_FORCE_2D");
     return s_forced;
@@ -24,7 +24,7 @@ bool ws_shows_signs_of_3d() {
     if (is_world_scene() || split_is_shown_whole()) return true;
     if (w.gameplay.is_set()) return w.gameplay.matches();
     if (is_forced() || w.full_2d) return true;
-    // A flash or a curtain may hide the scene for a moment. A scene that stands still counts, too.
+    // A flash or a curtain may hide the scene for a moment. A scene that stands still also counts as 3D.
     constexpr u32 PATIENCE = 46, FLAT_PATIENCE = 10, FLATS = 3;
     const auto& painting = g_ws_seen.painting;
     const u32 patience = painting.verdict.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
@@ -54,7 +54,8 @@ bool is_surely_3d() {
     return latch.is_3d && (ws_stamp_is_valid(u32(g_ws_seen.last_world3d_stamp)) || now - latch.sure <= RECENT);
 }
 
-// Whether the picture is shown as 4:3. Some scenes look flat for a moment; if the title says so, they are shown as before.
+// Returns 1 if the picture is shown as 4:3. Some scenes look flat for a moment. If the title recognizes such a scene, the
+// picture keeps its previous shape.
 int keep_or_settle(bool is_43) {
     const WidescreenModel& w = g_ws;
     if (w.mode != WS_NATIVE_WIDE || !w.retained_scene) return is_43;
@@ -90,7 +91,7 @@ int gpu_ws_present_native_43() {
     const WidescreenModel& w = g_ws;
     if (w.mode == WS_OFF) return 0;
     if (w.native_scene && w.native_scene()) return 1;
-    // In a split screen, each player's view ends in the middle of the picture, so there is nothing to show beside it.
+    // In a split screen, each player's view ends in the middle of the picture. There is nothing to show beyond that.
     if (w.mode == WS_NATIVE_WIDE && !w.local_viewport_cfg && ws_split_is_live()) return 1;
     const bool is_3d = ws_shows_signs_of_3d() && is_surely_3d();
     if (!is_3d) g_ws_seen.latch.is_3d = false;

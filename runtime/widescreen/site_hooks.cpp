@@ -1,5 +1,5 @@
-// Hooks for the widescreen engine's sites: each applies the rule for its instruction. They are only installed while the
-// engine is on, or a margin is forced.
+// The hooks for the widescreen engine's sites. Each hook applies the rule for its instruction. Hooks are only installed while
+// the engine is on, or while a margin is forced.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/hooks/sites.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-using Answer = std::optional<u32>; // none: the instruction runs unchanged
+using Answer = std::optional<u32>; // empty if the instruction has to run unchanged
 
 // --- Branches ---
 
@@ -179,7 +179,7 @@ void store(const CPUState* cpu, SiteStep& step, Instruction in) {
 
 // --- Columns of a scrolling background ---
 
-// What simple instructions leave in their register.
+// Returns what a simple instruction leaves in its register. Returns nothing for other instructions.
 Answer unpatched_result(const CPUState* cpu, Instruction in) {
     const u32 rs = cpu->gpr[in.rs()], rt = cpu->gpr[in.rt()], imm = in.signed_immediate(), address = rs + imm;
     switch (in.opcode()) {

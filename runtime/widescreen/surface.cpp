@@ -1,4 +1,4 @@
-// The wide surface: what the renderer is told about it, and where the guest's primitives are drawn on it.
+// Tells the renderer about the wide surface, and decides where the guest's primitives are drawn on it.
 #include "runtime/widescreen/surface.h"
 
 #include "runtime/memory/memory.h"
@@ -20,7 +20,7 @@ namespace {
 
 bool s_hud_tag_rects, s_backdrop;
 struct {
-    u32 lo, hi; // physical
+    u32 lo, hi; // physical addresses
 } s_left_hud;
 
 bool draw_target(int* x, bool for_sync) {
@@ -65,7 +65,7 @@ void ws_nw_sync_target() {
 
 void ws_display_starts_at(i32 x) {
     WidescreenSeen& seen = g_ws_seen;
-    if (g_ws_on) ws_judge_painting(); // before the next picture is begun
+    if (g_ws_on) ws_judge_painting(); // has to happen before the next picture begins
     x = ws_drawn_picture_at(x);
     constexpr int MOST = std::size(WidescreenSeen().fb_base);
     if (seen.is_display_base(x)) return;
@@ -85,7 +85,8 @@ void draw_area_host_x_bounds(i32* left, i32* right) {
     *right = std::max(*right, base + ws_disp_w() + extra - 1 - std::min(shift, 0));
 }
 
-// Games copy their picture or read it back, so VRAM has everything where the console would. Only the wide surface moves things.
+// Returns true if the middle of the wide surface differs from VRAM. Games copy their picture or read it back, so shapes keep
+// their places in VRAM, and are only moved on the wide surface.
 bool ws_nw_has_own_middle() {
     const bool has_hud = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
     return g_ws.is_native_wide() && (has_hud || s_backdrop || g_ws_tags.moved_used);
@@ -93,7 +94,7 @@ bool ws_nw_has_own_middle() {
 
 // --- The HUD moves to the new edges ---
 
-// A polyline's corners come one by one, and all have to go to the same edge.
+// The corners of a polyline arrive one by one, and all of them have to move to the same edge.
 static i32 side_of_left_hud(i32 x, i32 width) {
     if (ws_is_polyline(g_gpu.gp0_cmd_buf)) {
         u32 words[256];
@@ -152,8 +153,9 @@ static bool is_even_along_rows(const i32 y[], int corners) {
     return true;
 }
 
-// Some games shake the screen by their drawing offset. What covers the screen then misses a few columns. A television hides
-// those, but in a wide picture they are far from the edge.
+// Returns true if a shape between `left` and `right` covers the screen. Some games shake the screen by changing their drawing
+// offset, so that such a shape misses a few columns. A television hides these columns, but in a wide picture they are far from
+// the edge. The function therefore extends the shape.
 bool ws_covers_screen(i32* left, i32* right) {
     constexpr i32 FARTHEST = 16;
     const i32 screen = ws_disp_x(), end = screen + ws_disp_w();
@@ -165,7 +167,7 @@ bool ws_covers_screen(i32* left, i32* right) {
     return true;
 }
 
-// Widens a sky, a panel or a curtain that is drawn as a quad or two triangles. For rectangles, the renderers do it.
+// Widens a sky, a panel or a curtain that is drawn as a quad or as two triangles. The renderers do this for rectangles.
 void ws_nw_fill_margins(i32 x[], const i32 y[], int corners) {
     const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
     i32 anchor;
@@ -251,7 +253,8 @@ void ws_draw_rect_margins(const GpuShape& rect) {
     if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), y, rect.corner[1].y - y, 0, 3);
 }
 
-// Draws a repeating strip again, with as many tiles as fit on the squeezed screen.
+// Draws a repeating strip again, with as many tiles as fit on the squeezed screen. Returns false if the rectangle isn't such a
+// strip.
 bool ws_draw_tiled_rect(const GpuShape& rect) {
     constexpr i32 MOST_TILES = 128;
     const WidescreenPrimTag* tag = ws_screen_tag();

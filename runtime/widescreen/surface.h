@@ -1,4 +1,4 @@
-// Shared by the widescreen engine's files: the wide surface and what is drawn on it.
+// Shared by the widescreen engine's files: the shapes of drawing commands, and where they are drawn on the wide surface.
 #pragma once
 
 #include "runtime/widescreen/widescreen_local.h"
@@ -7,22 +7,30 @@
 struct WidescreenShape {
     i32 x, y, width, height;
     bool is_upright;
-    int corners; // of a polygon or line; 0: a rectangle
+    int corners; // 0 for a rectangle
     u32 places[4];
 };
-WidescreenShape ws_shape_of(const u32* words); // of a polyline, its first part
+// Returns the shape of a drawing command. For a polyline, this is only its first segment.
+WidescreenShape ws_shape_of(const u32* words);
 bool ws_is_polyline(const u32* words);
 void ws_add_polyline(WidescreenShape& shape, const u32* words, int length);
-int ws_command_length(const u32* words, u32 count); // 0: a polyline whose end isn't among them
+// Returns the length of the first command in words, or 0 if it is a polyline whose end isn't among the `count` words.
+int ws_command_length(const u32* words, u32 count);
 
 // --- surface.cpp ---
-bool ws_is_left_hud();                 // the packet is in the range that the title gave
-bool ws_nw_has_own_middle();           // the wide surface's middle differs from VRAM
-i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surface only
+// Returns whether the packet being drawn is in the address range that gpu_ws_set_nw_left_hud_packet_range() has set.
+bool ws_is_left_hud();
+// Returns whether the middle of the wide surface may differ from the picture in VRAM.
+bool ws_nw_has_own_middle();
+// Returns by how many columns a piece of the HUD moves to the right on the wide surface. Its place in VRAM stays the same.
+i32 ws_nw_hud_shift(i32 x, i32 width);
 i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
-void ws_nw_fill_margins(i32 x[], const i32 y[], int corners); // widens untextured shapes that are as wide as the screen
-bool ws_covers_screen(i32* left, i32* right);                 // if so, widens the range while a game shakes the screen
+// Widens an untextured shape that reaches from edge to edge of the screen, so that it also covers the margins.
+void ws_nw_fill_margins(i32 x[], const i32 y[], int corners);
+// Returns whether a shape reaches from edge to edge of the screen. If so, and the game is shaking the screen, also widens the
+// shape by the distance that the screen has moved.
+bool ws_covers_screen(i32* left, i32* right);
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
@@ -32,17 +40,21 @@ bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h);
 void ws_auto_ui_transform_line(i32 x[2], i32 y[2]);
 void ws_auto_ui_transform_part(i32 x[3], i32 y[3]);
 void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]);
-i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0: nothing applies
+// Moves and squeezes a sprite. Returns its new width, or 0 if the sprite stays as it is.
+i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h);
 void ws_screen_transform_quad(i32 x[4]);
-i32 ws_squeeze_piece(i32 x, i32 anchor); // like ws_squeeze(); also sets g_ws_squeeze, for the exact position
+// Like ws_squeeze(), but also sets g_ws_squeeze, from which renderers with a higher resolution compute the exact position.
+i32 ws_squeeze_piece(i32 x, i32 anchor);
 // Squeezes both edges, so that tiles have no gaps between them.
 void ws_squeeze_piece(i32* x, i32* w, i32 anchor);
-bool ws_is_upright(const i32 x[], const i32 y[], int corners); // a quad with upright sides, or half of one
+// Returns whether the corners form an upright rectangle or, with three corners, half of one.
+bool ws_is_upright(const i32 x[], const i32 y[], int corners);
 extern u64 g_ws_ui_transforms;
-extern int g_ws_ui_copy; // which player's copy is drawn; -1: one for all players
+extern int g_ws_ui_copy; // index of the player whose copy of the HUD is being drawn; -1 if all players share one
 
 // --- backdrops.cpp ---
 void ws_note_phase();
-bool ws_needs_projected_places(); // projected shapes have to be known, to tell the scene from the backdrop
+// Returns whether ws_note_projected() has to record positions, because the scene can't be told from the backdrop without them.
+bool ws_needs_projected_places();
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
 void ws_bdx_evaluate();

@@ -53,10 +53,10 @@ namespace {
 
 struct Packet {
     u32 words[12];
-    int count = 0; // 0: there is none
+    int count = 0; // 0 if there is no packet
     TagKey tag;
 
-    // `by_node`: the key is the address of the node instead of its first word.
+    // If `by_node` is set, the key is the address of the packet's node instead of its first word.
     explicit Packet(u32 node, bool by_node = false) {
         if (node % 4 || node == 0xFFFFFFFC) return;
         count = ws_hud_command_words(node + 4, words);
@@ -65,10 +65,10 @@ struct Packet {
     }
     u32 opcode() const { return words[0] >> 24; }
     bool is(u32 kind) const { return count && opcode() == kind; }
-    bool is_sprite() const { return count && (opcode() & ~1u) == SPRITE; } // opaque
+    bool is_sprite() const { return count && (opcode() & ~1u) == SPRITE; } // opaque sprites only
 };
 
-// Returns a new row for a packet. The caller sets the members that only this table has.
+// Adds a row for a packet. The caller sets the members that only this table has.
 template <typename Table> auto& note(Table& table, const TagKey& tag) {
     g_ws_tags.used = true;
     auto& row = table.claim(tag.key);
@@ -135,7 +135,7 @@ void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale) {
     const Packet packet(node);
     const u32 opcode = packet.count ? packet.opcode() & ~u32(SEE_THROUGH) : 0;
     if (!g_ws.is_native_wide() || (opcode != FLAT_QUAD && opcode != SHADED_QUAD)) return;
-    if (scale >= 1 && scale <= 64) note(g_ws_tags.radial_masks, packet.tag).scale = scale; // false for NaN
+    if (scale >= 1 && scale <= 64) note(g_ws_tags.radial_masks, packet.tag).scale = scale; // the comparison is false for NaN
 }
 
 static WidescreenPrimTag* ws_tag_screen_packet(u32 node, i32 anchor, i32 period, i32 tile_width) {
@@ -170,7 +170,8 @@ void psx_ws_sprite_tag(CPUState* cpu) {
     g_ws_seen.last_tag_stamp = i32(ws_frame());
 }
 
-// Returns the row with a primitive's roles. A primitive may get both of them in one frame.
+// Returns the row with a primitive's roles, or null if the address is invalid. A primitive can be part of the HUD and part of
+// the world in the same frame.
 static WidescreenPrimRole* role_of(u32 node) {
     const u32 key = psx_gpu_packet_key(node);
     if (!key) return nullptr;
@@ -234,7 +235,7 @@ bool ws_explicit_hud_anchor(i32* anchor) {
     return true;
 }
 
-// Converts frames to the numbers that other records use.
+// Converts the engine's frame numbers to counts of vertical blanks, which other records use.
 static WidescreenTagStats with_public_frames(WidescreenTagStats stats) {
     const u32 ahead = u32(interrupts_vblank_count()) - ws_frame();
     for (auto* frame : {&stats.last_tag_frame, &stats.last_hit_frame})
@@ -251,5 +252,5 @@ void gpu_ws_get_role_stats(WidescreenTagStats* hud, WidescreenTagStats* world) {
 }
 
 void ws_forget_tags() {
-    if (g_ws_tags.used) memset(&g_ws_tags, 0, sizeof g_ws_tags); // too large for the stack
+    if (g_ws_tags.used) memset(&g_ws_tags, 0, sizeof g_ws_tags); // an empty table is too large for the stack
 }

@@ -1,4 +1,4 @@
-// Tags on packets, as the widescreen engine's files look them up.
+// Tags that mods, plugins and translated code set on drawing packets, and how the widescreen engine looks them up.
 #pragma once
 
 #include "runtime/gpu/state.h"
@@ -7,17 +7,19 @@
 
 // --- A packet's words ---
 u64 ws_fingerprint(const u32* words, u32 count);
-int ws_hud_command_words(u32 address, u32 out[12]); // returns the length of the drawing command; 0: there is none
-u64 ws_packet_fingerprint();                        // of the packet being drawn
+// Reads the drawing command at the address. Returns its length in words, or 0 if there is no command that can be tagged.
+int ws_hud_command_words(u32 address, u32 out[12]);
+// Returns the fingerprint of the packet being drawn.
+u64 ws_packet_fingerprint();
 
 // Identifies a packet. Most tags also have a fingerprint of its words, because games reuse addresses.
 struct TagKey {
-    u32 key, stamp; // key 0: free
+    u32 key, stamp; // the key is 0 if the row is free; the stamp is the frame of the tag
     u32 word_count;
     u64 fingerprint;
     bool fits_packet() const { return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint(); }
 };
-// A hash table of fixed size: a key is in one of PROBES rows. If other keys have taken these rows, one of the keys is dropped.
+// A hash table of fixed size. Each key can be in one of PROBES rows. If all of them are taken, the new key replaces another.
 template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
     Row rows[SIZE];
 
@@ -40,7 +42,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
         Row* row = find(key);
         return row && ws_stamp_is_valid(row->tag.stamp) ? row : nullptr;
     }
-    // For the packet being drawn. Null if its words have changed since it was tagged.
+    // Returns the row for the packet being drawn, or null if the packet has no tag or has changed since it was tagged.
     Row* of_packet(u32 key) {
         Row* row = find_alive(key);
         return row && row->tag.fits_packet() ? row : nullptr;
@@ -50,7 +52,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
 struct WidescreenPrimTag {
     TagKey tag;
     i32 anchor, period, tile_width;
-    bool is_screen; // has a fingerprint; false: a sprite from psx_ws_sprite_tag()
+    bool is_screen; // false for sprites from psx_ws_sprite_tag(), whose tags have no fingerprint
     i32 x0, x1, anchor_left, anchor_right;
 };
 struct AnchorTag {
@@ -70,7 +72,7 @@ struct WidthTag {
 };
 struct WidescreenPrimRole {
     TagKey tag;
-    i8 hud; // -1 left, 1 right; 0: neither
+    i8 hud; // edge that the primitive moves to: -1 left, 1 right, 0 neither
     bool world;
 };
 struct TagTables {
@@ -81,7 +83,8 @@ struct TagTables {
     TagTable<WidthTag, 256, 8> repeat_rects;
     TagTable<PlainTag, 256, 8> feedback_rects;
     TagTable<WidescreenPrimRole, 4096, 4> roles;
-    bool used, background_used, moved_used; // any tag; one on a background; one that moves its packet in wide pictures
+    // Whether any packet has a tag, whether a background has one, and whether a tag moves its packet in wide pictures.
+    bool used, background_used, moved_used;
     u32 background_frame;
     WidescreenTagStats hud_stats, background_stats;
 };
@@ -89,10 +92,12 @@ extern TagTables g_ws_tags;
 
 // --- The packet being drawn ---
 inline bool ws_has_source() { return g_gpu.gp0_cmd_source_addr != NO_SOURCE; }
-u32 ws_node_key();   // by the address of its node; 0: none
-u32 ws_packet_key(); // by the address of its first word; 0: none
+// Return the keys of the packet's node and of its first word. They are 0 if the packet's address isn't known.
+u32 ws_node_key();
+u32 ws_packet_key();
 const WidescreenPrimRole* ws_role();
 int psx_ws_prim_is_tagged();
 bool ws_tagged_anchor(i32* anchor);
-bool ws_explicit_hud_anchor(i32* anchor); // -1, 0, 1
+// Returns whether a mod has chosen where the packet goes, and sets `anchor` to -1 (left), 0 (middle) or 1 (right).
+bool ws_explicit_hud_anchor(i32* anchor);
 const WidescreenPrimTag* ws_screen_tag();

@@ -1,4 +1,4 @@
-// Reads a drawing list before it is sent, and finds the HUD in it without any help from the title.
+// Reads each drawing list before it is sent, and finds the pieces of the HUD in it without any help from the title.
 #include "runtime/widescreen/ui_groups.h"
 
 #include "common/json.h"
@@ -20,13 +20,14 @@ struct Node {
     u32 key, header, words;
     u64 fingerprint;
 };
-// The list that is being drawn. Its nodes only matter if there are items.
+// The drawing list that is being sent. Its nodes are only used if there are items.
 struct {
     u32 node_count, item_count;
-    u32 sent; // the latest node
+    u32 sent; // index of the node that was sent last
     Node nodes[MOST_NODES];
     WidescreenUiItem items[MOST_ITEMS];
-    u32 kept_count, kept[MOST_ITEMS]; // positions in the last list that had a HUD; sorted
+    // Positions of the HUD's pieces in the last list that had any, sorted.
+    u32 kept_count, kept[MOST_ITEMS];
 } s_list;
 
 enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
@@ -49,7 +50,7 @@ void forget() {
     g_ws_ui.is_dense = false;
 }
 
-// The guest has changed the list since it was examined, so nothing in it is moved from now on.
+// Called when the guest has changed the list since it was examined. From then on, nothing in the list is moved.
 void distrust(StaleWhy why, u32 key) {
     s_stale_why[why]++;
     s_reject.stale++;
@@ -60,7 +61,7 @@ void distrust(StaleWhy why, u32 key) {
 // --- One command ---
 
 struct Walk {
-    i32 left = ws_disp_x(), top = ws_disp_y(), width = ws_disp_w(), height = ws_disp_h(); // of the picture
+    i32 left = ws_disp_x(), top = ws_disp_y(), width = ws_disp_w(), height = ws_disp_h(); // area of the console's picture
     i32 area_left = i32(g_gpu.draw_area_left), area_top = i32(g_gpu.draw_area_top), area_right = i32(g_gpu.draw_area_right);
     i32 offset_x = g_gpu.draw_offset_x, offset_y = g_gpu.draw_offset_y;
     i32 rank = -1, highest = -1;
@@ -85,7 +86,7 @@ bool read_box(const u32* words, u32 count, WidescreenUiItem& item) {
     return shape.corners || (shape.width > 0 && shape.height > 0);
 }
 
-// Equal for pieces with the same texture and palette on about the same lines.
+// Returns a key that is equal for pieces with the same texture and palette on about the same lines.
 u32 group_key(const u32* words, const WidescreenUiItem& item) {
     const u32 opcode = words[0] >> 24, family = opcode >> 5 == 3 ? 2 : 1;
     const i32 middle = item.y + item.height / 2;
@@ -104,7 +105,8 @@ void add_item(WidescreenUiItem& item, const u32* words, u32 count, u32 address, 
     s_reject.slanted += item.is_slanted;
     item.group_key = group_key(words, item);
     item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
-    const u32 known = ws_is_polyline(words) ? 1 : count; // words that have arrived when it is drawn
+    // A polyline is drawn while its words arrive, so its fingerprint covers only the first one.
+    const u32 known = ws_is_polyline(words) ? 1 : count;
     item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
     item.rank = u16(walk.rank);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= walk.width;
@@ -119,7 +121,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const bool is_there = has_box && read_box(words, count, item);
     const i32 width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= slack && item.x + item.width >= width - slack;
-    // While the game fades, a curtain covers the HUD. It doesn't count as the front layer.
+    // While the game fades, a curtain in front of the HUD covers the whole screen. It doesn't count as the front layer.
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
     if (has_box && !is_curtain) walk.highest = walk.rank;
 
@@ -236,7 +238,7 @@ void gpu_ws_prepass_linked_list(u32 address) {
     ws_projected_are_sent();
 }
 
-// Nodes are sent in the order in which they were looked at.
+// Returns the node that is being sent, or null if it isn't the expected one. Nodes are sent in the order of the list.
 static const Node* node_that_is_sent(u32 key) {
     const auto is_it = [&](u32 i) { return i < s_list.node_count && s_list.nodes[i].key == key; };
     if (!is_it(s_list.sent) && !is_it(++s_list.sent)) return nullptr;

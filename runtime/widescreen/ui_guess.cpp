@@ -1,4 +1,4 @@
-// The HUD is drawn last, from the front layers of a drawing list, in small upright pieces or on panels.
+// Recognizes the HUD by how games draw it: last, in the front layers of the list, as small upright pieces or on panels.
 #include "runtime/widescreen/ui_guess.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ bool is_on(const WidescreenUiItem& piece, const WidescreenUiItem& panel) {
     return box.holds(piece);
 }
 
-// Whether the item is behind a kept piece, or right above or below it.
+// Returns whether the item is a panel behind a piece of the HUD, or directly above or below that piece.
 bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, const WidescreenUiScreen& screen) {
     if (ws_ui_is_plain(item.opcode) && is_on(kept, item)) return true;
     if (item.width > screen.width / 4 || item.height > screen.height / 4) return false;
@@ -46,7 +46,7 @@ bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, cons
     return above && gap(item.y, item.height, kept.y, kept.height) < 5;
 }
 
-// Whether kept pieces together surround the item, as a frame surrounds the gauge behind it, however long that is.
+// Returns whether pieces of the HUD together surround the item, as a frame surrounds its gauge. The gauge may have any length.
 bool is_framed(const WidescreenUiItem& item, const WidescreenUiItem* items, u32 count) {
     Bounds around;
     for (u32 i = 0; i < count; i++)
@@ -59,7 +59,7 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     for (u32 i = 0; i < count; i++)
         if (items[i].rank < screen.front && !items[i].is_slanted && !items[i].is_large)
             previous = std::max(previous, i32(items[i].rank));
-    // What the scene covers is part of it: a tiled sky, or a map.
+    // If the scene is in front of this layer, the layer is part of the scene: a tiled sky, or a map.
     const auto covers = [&](const auto& i) {
         return i.is_slanted && !is_line(i) && i.rank > previous && i.rank < screen.front;
     };
@@ -77,8 +77,8 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// Returns the index after the scene's last piece. The scene is what was projected; if nothing was, it is what is slanted, even
-// though needles are slanted, too.
+// Returns the index after the last piece of the scene. If any pieces were projected, those are the scene. Otherwise, all
+// slanted pieces count as the scene, even though some of them may be needles of the HUD.
 u32 first_after_scene(const WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
     const auto is_projected = [&](const auto& i) { return i.is_projected && i.rank < screen.front; };
     const bool is_known = std::any_of(items, items + count, is_projected);
@@ -89,13 +89,14 @@ u32 first_after_scene(const WidescreenUiItem* items, u32 count, const Widescreen
     return count;
 }
 
-// Whether two pieces are neighbors in a line of text, such as letters or digits.
+// Returns whether two pieces are neighbors in a line of text, such as letters or digits.
 bool is_beside(const WidescreenUiItem& a, const WidescreenUiItem& b) {
     const bool are_letters = a.opcode & b.opcode & 4 && std::max(a.width, b.width) <= 2 * a.height;
     return are_letters && a.y == b.y && a.height == b.height && gap(a.x, a.width, b.x, b.width) <= 2 * a.height;
 }
 
-// `items` come after the scene, and may be in layers farther back: when the game is paused, its menu is in front of the HUD.
+// Adds pieces to the HUD that were part of it in the last list, and letters beside known pieces. `items` are the pieces after
+// the scene. Their layer may be farther back, because the menu of a paused game is in front of the HUD.
 void mark_neighbors(std::span<WidescreenUiItem> items) {
     for (bool changed = true; changed;) {
         changed = false;
@@ -109,7 +110,7 @@ void mark_neighbors(std::span<WidescreenUiItem> items) {
     }
 }
 
-// A panel with a piece of the HUD on it belongs to the HUD, and so does everything else on the panel.
+// Adds panels to the HUD that have a piece of it on them, together with everything else on these panels.
 void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
     for (u32 i = first_after_scene(items, count, screen); i < count; i++) {
         const WidescreenUiItem& panel = items[i];
@@ -122,8 +123,8 @@ void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& s
 }
 
 void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
-    // Slanted pieces are needles and arrows, unless the front layer has projected ones: then they may be polygons of the scene,
-    // cut off because they are too near.
+    // Slanted pieces in the front layer are needles and arrows. If some of them are projected, though, they may be polygons of
+    // the scene that are cut off because they are too close to the camera.
     const auto in_front = [&](const auto& i) { return i.rank == screen.front; };
     const bool is_flat = std::any_of(items, items + count, [&](const auto& i) { return in_front(i) && i.part; }) &&
                          std::none_of(items, items + count, [&](const auto& i) { return in_front(i) && i.is_projected; });
@@ -140,10 +141,10 @@ void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// Dials and maps have lines around pieces of the HUD, with needles and dots inside. Rain consists of lines, too, but surrounds
-// nothing.
+// Adds what is inside of outlines. Dials and maps have lines around pieces of the HUD, with needles and dots inside. Rain
+// consists of lines, too, but doesn't surround anything.
 void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
-    constexpr u32 FREE = 1, USED = 2; // kept in `group`, which isn't needed yet
+    constexpr u32 FREE = 1, USED = 2; // stored in `group`, which isn't needed yet
     for (WidescreenUiItem& item : items) item.group = is_line(item) && !item.is_projected ? FREE : USED;
     for (const WidescreenUiItem& first : items) {
         if (first.group != FREE) continue;
@@ -167,10 +168,11 @@ void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& 
     }
 }
 
-// Finds panels: pictures side by side, from edge to edge. Gauges and digits fill places that are painted on them.
+// Finds panels that consist of pictures side by side, from edge to edge of the screen. Everything on these lines belongs to
+// them, because gauges and digits have to stay in their painted frames.
 void mark_painted(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
     const i32 slack = screen.width / 64;
-    std::bitset<512> lines; // with such pictures
+    std::bitset<512> lines; // lines that such pictures cover
     const auto is_picture = [](const auto& i) { return !i.is_slanted && !ws_ui_is_plain(i.opcode); };
     for (const WidescreenUiItem& first : items) {
         if (!is_picture(first) || first.x > slack || first.y < 0 || first.y + first.height > i32(lines.size())) continue;
@@ -185,7 +187,7 @@ void mark_painted(std::span<WidescreenUiItem> items, const WidescreenUiScreen& s
         }
         for (i32 y = first.y; last && y < first.y + first.height; y++) lines.set(size_t(y));
     }
-    if (lines.none() || i32(lines.count()) > screen.height / 2) return; // a map, or another screen
+    if (lines.none() || i32(lines.count()) > screen.height / 2) return; // so many lines are a map or another screen
     for (WidescreenUiItem& item : items) {
         i32 y = std::max(item.y, 0);
         while (y < item.y + item.height && y < i32(lines.size()) && lines[size_t(y)]) y++;
@@ -228,7 +230,7 @@ i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
     return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
 }
 
-// `neighbors`: they follow each other in the list, which makes it more likely.
+// Returns whether two pieces are part of the same group. This is more likely if they are `neighbors` in the list.
 static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbors) {
     const bool same = a.group_key == b.group_key;
     const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);
@@ -254,7 +256,7 @@ void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, b
             }
     for (u32 i = 0; i < count; i++) items[i].group = root(i);
     for (u32 i = 0; i < count; i++) {
-        if (items[i].group != i) { // its group's first piece came before
+        if (items[i].group != i) { // the first piece of its group has been placed already
             items[i].anchor_x = items[items[i].group].anchor_x;
             continue;
         }

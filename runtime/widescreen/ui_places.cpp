@@ -1,5 +1,5 @@
-// The HUD in a squeezed picture: its pieces are squeezed toward an edge or the middle, so that they look natural when the
-// picture is stretched.
+// Places the HUD in squeezed pictures: each piece is squeezed toward an edge or the middle, so that it has the right shape when
+// the whole picture is stretched.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
@@ -20,7 +20,8 @@ void gpu_ws_set_auto_ui_squash(int on) {
 void gpu_ws_set_auto_ui_in_place(int on) { g_ws_ui.in_place = on != 0; }
 void gpu_ws_set_auto_ui_proportional(int on) { s_proportional = on != 0; }
 
-// Clamped, because plugins may pass any position, and the drawing offset has yet to be added.
+// Converts a position to 16.16 fixed point. It is clamped because plugins may pass any position, and the drawing offset has yet
+// to be added.
 static i32 fixed_point(double at) { return i32(lround(std::clamp(at, -16384.0, 16384.0) * 65536)); }
 i32 WideSqueeze::x16(i32 x) const { return fixed_point(to_x + (x - from_x) * width); }
 i32 WideSqueeze::y16(i32 y) const { return fixed_point(from_y + (y - from_y) * height); }
@@ -41,7 +42,7 @@ static i32 anchor_point(i32 anchor) { return ws_disp_x() + (anchor + 1) * ws_dis
 bool ws_is_upright(const i32 x[], const i32 y[], int corners) {
     const auto [left, right] = std::minmax_element(x, x + corners);
     const auto [top, bottom] = std::minmax_element(y, y + corners);
-    u32 places = 0; // one for each corner
+    u32 places = 0; // one bit for each corner of the bounding box
     for (int i = 0; i < corners; i++) {
         if ((x[i] != *left && x[i] != *right) || (y[i] != *top && y[i] != *bottom)) return false;
         places |= 1 << ((x[i] == *right) + 2 * (y[i] == *bottom));
@@ -56,8 +57,8 @@ namespace {
 struct Place {
     enum Kind { STAYS, TO_ANCHOR, TO_ITEM } kind = STAYS;
     i32 x = 0, y = 0;
-    double shrink = 1; // in both directions, for pictures wider than 16:9
-    i32 aside = 0;     // into one player's half
+    double shrink = 1; // factor for both directions, for pictures wider than 16:9
+    i32 aside = 0;     // distance by which the piece moves into one player's half
 
     i32 move_x(i32 at) const {
         if (shrink == 1) return ws_squeeze(at, x) + aside;
@@ -127,7 +128,7 @@ i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h) {
     }
     if (ws_auto_ui_transform_rect(x, y, &width, h)) return width;
     if (!g_ws.hud_sprt) return 0;
-    // By thirds of the screen.
+    // The sprite goes to an edge or the middle, depending on the third of the screen that it is in.
     const i32 left = ws_disp_x(), across = ws_disp_w(), middle = 3 * (2 * (*x - left) + w);
     ws_squeeze_piece(x, &width, left + (middle < 2 * across ? 0 : middle <= 4 * across ? across / 2 : across));
     return width;

@@ -1,5 +1,5 @@
-// The widescreen engine: where the console's picture is, and pictures split between two players side by side. With netplay
-// each player sees only their own half, which then is as wide as the whole picture.
+// Finds the console's picture on the screen, and pictures that are split between two players side by side. With netplay, each
+// player sees only their own half, which is then as wide as the whole picture.
 #include "runtime/widescreen/widescreen_local.h"
 
 #include "runtime/gpu/state.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u8 RECENT = 8; // frames
+constexpr u8 RECENT = 8; // in frames
 
 u32 s_width_sites[16];
 int s_width_site_count;
@@ -74,7 +74,7 @@ void ws_note_drawn_picture() {
 }
 
 int ws_drawn_picture_at(int x) {
-    constexpr int FARTHEST = 16; // columns
+    constexpr int FARTHEST = 16; // in columns
     for (const int base : g_ws_seen.drawn_base)
         if (base >= 0 && std::abs(x - base) <= FARTHEST) return base;
     return x;
@@ -95,7 +95,8 @@ bool ws_local_viewport_layout(LocalViewport* out) {
     return more > 1;
 }
 
-// Some games have their origin in the picture's middle. When they shake the screen, it moves a little.
+// Returns whether the drawing offset is in the middle of the picture, where some games have their origin. The offset may be a
+// little off, because games move it to shake the screen.
 static bool is_middle(i32 origin, i32 size) { return std::abs(2 * origin - size) <= size / 4; }
 
 int ws_disp_x(i32 origin) {

@@ -1,4 +1,4 @@
-// Which part of a scrolling background the extra columns show.
+// Decides which part of a scrolling background is visible in the extra columns.
 #include "runtime/widescreen/views_local.h"
 
 #include "runtime/gpu/state.h"
@@ -126,7 +126,7 @@ WideSprite ws_host_sprite() {
 static WidescreenView view_of_host_packet(u32 node) {
     const auto word = [&](u32 offset) { return i32(psx_guest_read_word(node + 4 + offset)); };
     const bool has_short_x = (u32(word(24)) & MARK_MASK) == MARK + 1;
-    const i32 offset = ws_nw_offset(); // 0 when the frame is shown as 4:3
+    const i32 offset = ws_nw_offset(); // 0 if the frame is shown as 4:3
     WidescreenView v = {0, 0, has_short_x ? i16(word(12)) : word(12), word(16), word(20)};
     v.left = v.shift + offset - v.pad_left;
     v.right = 2 * offset - v.left - v.pad_left - v.pad_right;
@@ -184,7 +184,7 @@ WidescreenView ws_bg2d_layer_view(u32 layer) {
     if (!(l.parent & HAS_OWN_CAMERA)) return view;
     const i32 lo = i32(l.first * PAGE), hi = i32((l.last + 1) * PAGE), width = ws_disp_w();
     const i32 offset = ws_nw_configured_offset(), all = width + 2 * offset;
-    if (all > hi - lo) { // the layer can't fill the picture
+    if (all > hi - lo) { // the layer is too narrow to fill the picture
         if (!g_bg2d.host_size || l.first > l.last) return view;
         const i32 slack = all - (hi - lo);
         view.pad_left = slack / 2;

@@ -1,30 +1,32 @@
-// Views of scrolling backgrounds, as the widescreen engine's files share them.
+// Functions for the views of scrolling backgrounds that only the widescreen engine uses.
 #pragma once
 
 #include "runtime/widescreen/views.h"
 
-constexpr int WIDEST_LAYOUT = 384; // pictures in higher resolutions have no such backgrounds
+constexpr int WIDEST_LAYOUT = 384; // width of the widest picture that can have such a background
 
 bool ws_view_is_configured();
 int ws_view_enabled();
 WidescreenView ws_view_current();
-WidescreenView ws_view_packet(); // of the packet being drawn
+// Returns the view for the packet being drawn.
+WidescreenView ws_view_packet();
 void ws_view_sample();
-void ws_view_refresh(); // samples the camera, unless the view was set manually
+void ws_view_refresh(); // reads the camera, unless the view was set manually
 WidescreenView ws_bg2d_layer_view(u32 layer);
-u32 ws_bg2d_host_packet(); // node of the packet being drawn; 0: not from the host's arena
+// Returns the node of the packet being drawn, or 0 if the packet isn't in the memory range of gpu_ws_bg2d_set_host_arena().
+u32 ws_bg2d_host_packet();
 
 struct Bg2dState {
     Bg2dLayout layout;
     bool parent_links = true;
-    u32 host_base = 0, host_size = 0; // size 0: there is no host's arena
+    u32 host_base = 0, host_size = 0; // the size is 0 if no memory range was set
 };
 extern Bg2dState g_bg2d;
 
-// A layer's record in guest memory.
+// The record of a layer in guest memory.
 struct Bg2dLayer {
-    i32 x, y;        // of its camera, in pixels
-    u32 first, last; // pages of 256 pixels
-    u32 parent;      // bit 7 clear: the layer whose camera it follows
+    i32 x, y;        // position of the layer's camera, in pixels
+    u32 first, last; // range of the layer, in pages of 256 pixels
+    u32 parent;      // number of the layer whose camera this one follows, unless bit 7 is set
 };
 Bg2dLayer ws_bg2d_read_layer(u32 layer);

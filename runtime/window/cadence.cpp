@@ -23,7 +23,7 @@ u32 g_present_slow_count;
 bool g_present_vsync_disabled;
 double g_fast_forward_speed;
 bool g_is_fast_forwarded;
-static bool s_is_fixed; // overrides the video standard
+static bool s_is_fixed; // the rate was set by set_guest_cadence(), so the video standard is ignored
 
 // --- The rules behind it ---
 
@@ -38,7 +38,8 @@ double paced_period_ms(double guest_period_ms, double panel_hz) {
     return panel_matches_guest(guest_period_ms, panel_hz) ? 1000 / panel_hz : guest_period_ms;
 }
 
-// Returns 0 for displays that are slower than the guest: waiting for them would slow the game down.
+// Returns the swap interval for a display. It is 0 if the display is slower than the guest, because waiting for such a display
+// would slow the game down.
 int swap_interval_for(int vsync_mode, double period_ms, double panel_hz) {
     const bool wanted = vsync_mode == VSYNC_ON || vsync_mode == VSYNC_ADAPTIVE;
     if (!wanted || period_ms <= 0 || panel_hz <= 0) return 0;

@@ -15,18 +15,18 @@
 
 static struct {
     ImGuiContext* context;
-    ImGuiContext* callers;  // the caller may use ImGui, too
-    float scale;            // that the font texture was made for
-    SDL_Renderer* renderer; // that the font texture belongs to
+    ImGuiContext* callers;  // context of the caller, which may use ImGui, too
+    float scale;            // scale for which the font texture was made
+    SDL_Renderer* renderer; // renderer that owns the font texture
     SDL_Texture* letters;
-    bool opengl; // ImGui's OpenGL backend is running
+    bool opengl; // ImGui's OpenGL backend has been started
     u64 last_ns;
 } s_canvas;
 
 // --- Fonts ---
 
-// The menu is designed for 1280 x 720 and grows with the window. A desktop that enlarges text enlarges the menu, too, as long
-// as 640 x 480 fit.
+// Returns the menu's scale. The menu is designed for 1280 x 720 and grows with the window. If the desktop enlarges text, the
+// menu is enlarged, too, as long as 640 x 480 of its units fit into the window.
 static float scale_for(int width, int height, float desktop_scale) {
     const float fits = std::min(float(width) / 1280, float(height) / 720);
     const float at_most = std::min(float(width) / 640, float(height) / 480);
@@ -37,7 +37,7 @@ static std::string font_file(const std::string& folder) {
     const std::string candidates[] = {folder + "/LatoLatin-Regular.ttf", folder + "/DejaVuSans.ttf",
                                       "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"};
     for (const std::string& path : candidates)
-        if (can_be_reached(path)) return path; // the program's own drive may be gone
+        if (can_be_reached(path)) return path; // the file may be on a drive that no longer answers
     return "";
 }
 
@@ -93,7 +93,7 @@ static void draw_list(SDL_Renderer* renderer, const ImDrawList& list) {
     }
 }
 
-// Draws in the window's pixels, not in those of the game's picture.
+// Draws in the pixels of the window instead of those of the game's picture.
 static void draw_with_sdl(SDL_Renderer* renderer, const ImDrawData& data) {
     int width, height;
     SDL_RendererLogicalPresentation mode;
@@ -119,7 +119,7 @@ static bool prepare_to_draw() {
     }
     if (!s_canvas.opengl) s_canvas.opengl = ImGui_ImplOpenGL3_Init();
     if (!s_canvas.opengl) return false;
-    ImGui_ImplOpenGL3_NewFrame(); // creates the font texture the first time
+    ImGui_ImplOpenGL3_NewFrame(); // creates the font texture on the first call
     if (!ImGui::GetIO().Fonts->IsBuilt()) ImGui_ImplOpenGL3_CreateFontsTexture();
     return true;
 }

@@ -13,7 +13,7 @@ static void remember_window(SDL_Window* window, PsxWindowFullscreen& state) {
     state.maximized = flags & SDL_WINDOW_MAXIMIZED;
     state.resizable = flags & SDL_WINDOW_RESIZABLE;
     state.bordered = !(flags & SDL_WINDOW_BORDERLESS);
-    if (state.maximized) { // the size to go back to is the normal one
+    if (state.maximized) { // the window has to return to its normal size
         SDL_RestoreWindow(window);
         SDL_SyncWindow(window);
     }
@@ -26,14 +26,14 @@ static void restore_window(SDL_Window* window, const PsxWindowFullscreen& state)
     SDL_RestoreWindow(window);
     SDL_SyncWindow(window);
     SDL_SetWindowBordered(window, state.bordered);
-    SDL_SyncWindow(window); // the position depends on the border and the size
+    SDL_SyncWindow(window); // the position depends on the border and the size, so both must be up to date
     SDL_SetWindowResizable(window, state.resizable);
     SDL_SetWindowSize(window, state.width, state.height);
     SDL_SyncWindow(window);
     SDL_SetWindowPosition(window, state.x, state.y);
 }
 
-// Leaves SDL's fullscreen, and sets the display mode for the next time.
+// Leaves SDL's fullscreen mode, and sets the display mode that SDL will use the next time.
 static bool leave_fullscreen(SDL_Window* window, const SDL_DisplayMode* next) {
     return SDL_SetWindowFullscreen(window, false) && SDL_SetWindowFullscreenMode(window, next);
 }
@@ -51,11 +51,11 @@ static bool cover_desktop(SDL_Window* window, SDL_DisplayID display) {
     return true;
 }
 
-// Uses SDL's fullscreen, because the desktop then hides its panels and resizes the window when the resolution changes. The
-// window has to fill the display first: without a window manager nothing enlarges it, though SDL assumes so.
+// Switches to SDL's fullscreen mode, so that the desktop hides its panels and resizes the window when the resolution changes.
+// The window has to fill the display before that: without a window manager, nothing would enlarge it.
 static bool take_display(SDL_Window* window, SDL_DisplayID display, const SDL_DisplayMode* mode) {
     if (!cover_desktop(window, display) || !leave_fullscreen(window, mode)) return false;
-    SDL_SetWindowResizable(window, true); // or a window manager would refuse
+    SDL_SetWindowResizable(window, true); // otherwise, a window manager may refuse to enlarge the window
     return SDL_SetWindowFullscreen(window, true);
 }
 
@@ -84,7 +84,8 @@ static bool take_display_alone(SDL_Window* window, SDL_DisplayID display) {
     return choose_mode(display, &mode) && take_display(window, display, &mode);
 }
 
-// On Wayland only the desktop positions windows and sets modes: a window as large as the display would extend past its edge.
+// Returns whether the desktop controls fullscreen. On Wayland, programs can't position windows or set display modes, so a
+// window as large as the display would extend past its edge.
 static bool desktop_decides() {
     const char* driver = SDL_GetCurrentVideoDriver();
     return driver && std::string_view(driver) == "wayland";
@@ -106,7 +107,7 @@ int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, in
                       : desktop_decides()          ? SDL_SetWindowFullscreen(window, true)
                       : mode == FULLSCREEN_DESKTOP ? take_display(window, display, nullptr)
                                                    : take_display_alone(window, display);
-    // After a failure the window may be halfway into fullscreen.
+    // After a failure, the window may be halfway into fullscreen, so it is restored.
     if (!done && (mode == FULLSCREEN_OFF || !go_windowed(window, *state))) return -1;
     state->mode = done ? mode : int(FULLSCREEN_OFF);
     if (state->mode == FULLSCREEN_OFF && state->cursor_visible)

@@ -1,4 +1,4 @@
-// The window's icon, from psxtovel.png beside the program. Without one the desktop shows its own.
+// Loads the window's icon from psxtovel.png beside the program. If the file is missing, the desktop shows its default icon.
 #include "launcher/shell/shell.h"
 #include "platform/files.h"
 #include "runtime/window/window.h"

@@ -69,7 +69,7 @@ void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason)) { s_refu
 
 namespace {
 
-// Another thread may be drawing while the callback is replaced.
+// A callback that can be replaced while another thread is running it.
 class DrawSlot {
 public:
     bool set(HostDraw draw, void* data) {
@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    static thread_local DrawSlot* s_inside; // whose callback this thread runs
+    static thread_local DrawSlot* s_inside; // the slot whose callback the current thread is running
     std::mutex mutex_;
     HostDraw draw_ = nullptr;
     void* data_ = nullptr;

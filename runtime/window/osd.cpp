@@ -24,14 +24,14 @@ struct Warning {
 };
 struct Osd {
     char message[MESSAGE_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
-    u64 message_end, volume_end;   // milliseconds; 0: not shown
-    std::vector<Warning> warnings; // oldest first
-    bool warns;                    // the message is the first warning
+    u64 message_end, volume_end;   // times in milliseconds; 0 if it isn't shown
+    std::vector<Warning> warnings; // the oldest comes first
+    bool warns;                    // the current message is the first warning
     int volume;
-    bool needs_clear; // something has gone, and the last picture still shows it
-    bool no_lines;    // shows the message alone
+    bool needs_clear; // the last picture still shows something that is gone
+    bool no_lines;    // only messages are shown
     OsdImage text, bar;
-    int room = 1032; // for the text
+    int room = 1032; // widest image for the text, in pixels
     bool text_changed, bar_changed;
 };
 Osd s_osd;
@@ -39,7 +39,7 @@ std::mutex s_mutex;
 
 u64 end_after(int ms) { return psx_host_mono_ms() + u64(ms > 0 ? ms : DEFAULT_MS); }
 
-// Returns whether the text has changed.
+// Copies a text. Returns whether it has changed.
 template <size_t N> bool set_text(char (&to)[N], const char* from) {
     char text[N];
     snprintf(text, sizeof text, "%s", from ? from : "");
@@ -84,7 +84,7 @@ void break_lines(char* text, int columns) {
     }
 }
 
-// A message replaces the status line; each diagnostic has a line of its own.
+// Redraws the text. A message replaces the status line; each diagnostic has a line of its own.
 void redraw_text() {
     const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0], s_osd.diagnostics[1]};
     char text[MESSAGE_BYTES + 2 * TEXT_BYTES + 3] = "";

@@ -7,17 +7,17 @@
 #include <algorithm>
 #include <cmath>
 
-// An image and the texture that shows it, made for one renderer.
+// An image of the on-screen display, and the texture that shows it. The texture belongs to one renderer.
 struct OsdTexture {
     OsdImage image;
     SDL_Texture* texture;
     int width, height;
-    u32 version; // of the image in it
+    u32 version; // version of the image that was uploaded last
 };
 
 namespace {
 
-// The texture of a picture that another module owns.
+// The texture for a picture that another module owns.
 struct OverlayTexture {
     SDL_Texture* texture;
     int width, height;
@@ -75,7 +75,7 @@ static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const Overla
     SDL_RenderTexture(renderer, t.texture, nullptr, &to);
 }
 
-// The rewind browser slides in from below; the other menus cover everything.
+// Draws the open menu. The rewind browser slides in from below, and the other menus cover the whole window.
 static void draw_menus(SDL_Renderer* renderer, int w, int h) {
     constexpr int DESIGNED_HEIGHT = 480;
     const auto [rewind, menu, slide] = psx_host_overlay_images(w, h, false);

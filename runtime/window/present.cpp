@@ -30,7 +30,7 @@ static bool s_disabled_frame_presented, s_force_present_after_load;
 
 // --- The presenter ---
 
-static const Presenter* s_presenter; // null without a window
+static const Presenter* s_presenter; // null if there is no window
 
 static const Presenter& chosen_presenter() { return gr_features().window ? CARD_PRESENTER : SOFTWARE_PRESENTER; }
 
@@ -89,7 +89,7 @@ static void note_present(PresentKind kind, int width, int height) {
 
 // --- Movies ---
 
-// When a movie begins, VRAM still holds something else, so its first frames are shown black.
+// When a movie begins, VRAM still contains something else, so the movie's first frames are shown black.
 struct MovieStart {
     bool was_decoding, saw_gap;
     int black_frames;
@@ -115,7 +115,7 @@ static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const size_t count = size_t(picture.width) * picture.height;
     const bool drawn = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
     if (drawn && s_movie.black_frames == 0) {
-        if (!gr_features().window) gpu_color_movie(picture.pixels, count); // cards do it themselves, as with their own pictures
+        if (!gr_features().window) gpu_color_movie(picture.pixels, count); // graphics cards apply the colors themselves
         return;
     }
     if (drawn) s_movie.black_frames--;
@@ -124,7 +124,7 @@ static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
 
 // --- Pictures ---
 
-// Grows with the largest picture so far.
+// Returns memory for a picture. The memory grows with the largest picture so far.
 static u32* picture_memory(size_t pixels) {
     static u32* s_pixels;
     static size_t s_capacity;
@@ -143,7 +143,7 @@ int wide_key(const GpuDisplayInfo& d) {
     return gpu_ws_netplay_local_viewport_width() ? gpu_ws_netplay_local_viewport_base_x() : ws_drawn_picture_at(d.x);
 }
 
-// False: the renderer has no such surface.
+// Draws the wide picture. Returns false if the renderer has no wide surface for it.
 static bool draw_wide_frame(const GpuDisplayInfo& d, Picture& picture) {
     picture.scale = gr_scale();
     picture.width = ws_nw_present_width() * picture.scale;
@@ -188,7 +188,7 @@ void present_frame() {
     picture.blends = !d.is_24bit && game_has_started() && (is_half || !ws_picture_is_43());
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
-    // After loading a state, the window keeps its old picture until the guest has drawn a complete one.
+    // After a state was loaded, the window keeps its old picture until the guest has drawn a complete one.
     if (picture.blends && g_ws_on && ws_picture_is_stale()) return;
     if (picture.blends && ws_native_wide_active()) {
         if (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture)) {
@@ -196,7 +196,7 @@ void present_frame() {
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;
         }
-        picture.is_43 = !is_half; // only the middle is there
+        picture.is_43 = !is_half; // there is only the middle of the wide picture
     }
     if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture)) {
         note_present(kind, d.width, d.height);

@@ -1,11 +1,12 @@
-// Shows what the graphics card has drawn, through its renderer's own table (GpuWindow). Only movies are finished here first.
+// Shows pictures that the graphics card has drawn. The renderer supplies the functions for that in a table (GpuWindow). Only
+// movies are finished here first.
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/render/features.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/present_local.h"
 #include "runtime/window/window.h"
 
-static const GpuWindow* s_window; // from start to end
+static const GpuWindow* s_window; // set from start() to end()
 
 static u64 window_flags() { return gr_features().window->flags(); }
 
@@ -19,7 +20,8 @@ static bool start() {
 
 static void end() { s_window->end(); }
 
-// During fast-forward frames aren't interpolated, because that takes as long as a frame at normal speed.
+// Describes a picture for the renderer. Frames aren't interpolated during fast-forward, because that takes as long as a frame
+// at normal speed.
 static ShownPicture shown(int x, int y, int w, int h, const Picture& picture, bool moves) {
     return {x, y, w, h, picture.part, g_video_aa, picture.is_43, moves && g_fast_forward_speed == 0};
 }
@@ -39,7 +41,8 @@ static void show(const Picture& picture) {
 static void show_blank() { s_window->show_blank(); }
 static bool show_again() { return s_window->show_again(); }
 
-// Blended pictures come more often than the guest's frames, and have their own timing.
+// Sets the timing of the window and of blended pictures. Blended pictures come more often than the guest's frames, and have a
+// timing of their own.
 static void set_swap_interval(int interval) {
     // A display with variable refresh can show more pictures than its current rate.
     const double most_hz = g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;

@@ -1,35 +1,39 @@
-// What the ways to show pictures share.
+// Shared by the presenters, each of which is a way to show pictures in the window.
 #pragma once
 
 #include "runtime/gpu/display.h"
 #include "runtime/window/present.h"
 
 // --- Pictures (present.cpp) ---
-// A finished picture, 0xFFRRGGBB.
+// A finished picture. Its pixels are 0xFFRRGGBB.
 struct Picture {
     u32* pixels;
     int width, height;
     ScreenPart part;
-    bool is_43;  // 4:3 whatever shape the window's picture has
-    bool blends; // may be blended with earlier ones, because it is a moving picture of the game's own
-    bool movie;  // 24-bit
-    int scale;   // pixels for one of the guest's
+    bool is_43;  // shown as 4:3, whatever the aspect ratio of the window's picture
+    bool blends; // a moving picture of the game, so it may be blended with earlier ones
+    bool movie;  // the guest displays it with 24 bits per pixel
+    int scale;   // number of pixels for each of the guest's, in both directions
 };
 
-// A way to show pictures in the window.
+// The functions of a presenter.
 struct Presenter {
-    u64 (*window_flags)(); // SDL's flags for a window that this presenter can use; null: any window
-    bool (*start)();       // false: failed, see the log
+    // Returns SDL's flags for a window that this presenter can use. If this is null, any window will do.
+    u64 (*window_flags)();
+    bool (*start)(); // returns false and logs the reason on failure
     void (*end)();
-    // Shows the displayed part of VRAM from the renderer's own copy. False or null: it needs a finished picture.
+    // Shows the displayed part of VRAM from the renderer's own copy. If this function is null or returns false, the caller
+    // draws the picture and passes it to `show`.
     bool (*show_vram)(const GpuDisplayInfo& d, const Picture& picture);
-    // The same for the wide picture. False or null: there is none.
+    // Shows the wide picture. Returns false if the renderer has none.
     bool (*show_wide)(const GpuDisplayInfo& d, const Picture& picture);
     void (*show)(const Picture& picture);
     void (*show_blank)();
-    bool (*show_again)();                    // the last picture, with what is drawn over it now; false: there is none
-    void (*set_swap_interval)(int interval); // 0: no vsync; -1: adaptive vsync
-    void (*set_aspect)();                    // applies g_video_aspect_num and g_video_aspect_den; null: always uses them
+    // Shows the last picture, with the current menus and messages over it. Returns false if there is no such picture.
+    bool (*show_again)();
+    void (*set_swap_interval)(int interval); // 0 for no vsync, -1 for adaptive vsync
+    // Applies g_video_aspect_num and g_video_aspect_den. Null if the presenter reads them for each picture.
+    void (*set_aspect)();
 };
 extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
 extern const Presenter CARD_PRESENTER;     // present_card.cpp
@@ -38,6 +42,7 @@ void present_set_swap_interval(int interval);
 ScreenArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);
 
 // --- Blending (smoothing.cpp) ---
-// Blends the picture in place. If it isn't eligible, earlier frames are forgotten.
+// Blends the picture with the previous one, in place. If the picture isn't eligible, earlier frames are forgotten.
 void smooth_60_present(u32* pixels, u32 width, u32 height, bool eligible);
-void blend_with_previous(u32* pixels, u32 count); // only with PSX_FRAME_BLEND=1, to examine flicker
+// Blends each frame with the previous one if PSX_FRAME_BLEND is 1, which helps to examine flicker.
+void blend_with_previous(u32* pixels, u32 count);

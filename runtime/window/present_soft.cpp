@@ -1,4 +1,4 @@
-// Shows finished pictures through SDL's own renderer.
+// Shows finished pictures with SDL's own renderer.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/core/events.h"
@@ -22,14 +22,16 @@ bool g_video_aa = true;
 
 static SDL_Renderer* s_renderer;
 
-// The texture is exactly as large as the picture, so that smoothing finds nothing beyond its edges.
+// The displayed picture. The texture has exactly the size of the picture, so that smoothing doesn't mix in pixels from beyond
+// its edges.
 struct Screen {
     SDL_Texture* texture;
     int width, height;
-    int smooth;      // -1: not set yet
-    ScreenPart part; // of the screen that the picture fills; like is_43, from the Picture
+    int smooth; // -1 if the scale mode hasn't been set yet
+    // From the Picture: the part of the screen that it fills, and whether it is shown as 4:3.
+    ScreenPart part;
     bool is_43;
-    bool is_shown; // a picture was shown, and no blank one since
+    bool is_shown; // false after a blank picture
 };
 static Screen s_screen;
 
@@ -47,7 +49,7 @@ static SDL_Renderer* create_renderer() {
     SDL_SetHint("SDL_RENDER_DRIVER", "opengl");
     SDL_Renderer* renderer = SDL_CreateRenderer(g_sdl_window, nullptr);
     if (renderer) return renderer;
-    SDL_ResetHint("SDL_RENDER_DRIVER"); // any other will do
+    SDL_ResetHint("SDL_RENDER_DRIVER"); // any other driver will do
     return SDL_CreateRenderer(g_sdl_window, nullptr);
 }
 
@@ -95,7 +97,7 @@ static void clear_to_black() {
     SDL_RenderClear(s_renderer);
 }
 
-// Turns vsync off after a few pictures for which the display took extremely long.
+// Turns vsync off after three pictures for which the display took extremely long.
 static void turn_off_slow_vsync(u64 present_ns) {
     constexpr u64 SLOW_NS = 250000000;
     constexpr u32 PATIENCE = 3;

@@ -1,4 +1,4 @@
-// Blending frames, for games that draw a new picture only every second frame.
+// Blends frames of games that draw a new picture only every second frame.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/include/plugin_api.h"
@@ -15,14 +15,14 @@ int psx_smooth_60fps_set(int on) { return g_smooth_60fps = on != 0; }
 static u32 mix(u32 a, u32 b) { return ((a >> 1 & 0x7F7F7F) + (b >> 1 & 0x7F7F7F)) | 0xFF000000; }
 
 struct Smoothing {
-    std::vector<u32> frame; // the last one that was new
+    std::vector<u32> frame; // the last new frame
     u64 hash;
     u32 width, height;
-    bool repeated; // it has been shown more than once
+    bool repeated; // the frame has been shown more than once
 };
 static Smoothing s_state;
 
-// The distance between the pixels by which frames are compared first: some 4,096 of each.
+// Returns the distance between the pixels that are sampled, so that about 4,096 pixels of each frame are compared.
 static u32 sample_step(u32 count) { return count < 4096 ? 1 : count >> 12; }
 
 static u64 sample_hash(const u32* pixels, u32 count) {

@@ -20,7 +20,7 @@ static constexpr int SMALLEST = 640;
 
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
     constexpr int LINES = 240;
-    // Heights are rounded down, like the picture's in the window; widths are rounded up, so that no line is lost.
+    // Heights are rounded down, as in the window's layout. Widths are rounded up, so that no line is lost.
     const auto height_for = [&](int w) { return aspect_h * w / aspect_w; };
     const auto width_for = [&](int h) { return (aspect_w * h + aspect_h - 1) / aspect_h; };
     int w = std::max(*width, SMALLEST);
@@ -71,7 +71,8 @@ void hide_still_pointer() {
 
 // --- Opening and closing ---
 
-static struct { int width, height; } s_shape; // the picture's when the window opened; later it may follow the window
+// Aspect ratio of the picture when the window was opened. Later, the picture's shape may follow the window.
+static struct { int width, height; } s_shape;
 
 bool window_open(const WindowOptions& options) {
     int width = options.width, height;

@@ -4,41 +4,49 @@
 #include "common/types.h"
 
 struct SDL_Window;
-extern SDL_Window* g_sdl_window; // null while there is none, as in headless operation
-extern bool g_headless;          // no window, no input, no waiting
-extern int g_failed_renderer;    // the renderer that software had to replace; GR_SOFTWARE: none
+extern SDL_Window* g_sdl_window; // null if there is no window, as in headless operation
+extern bool g_headless;          // runs without a window, without input and without waiting
+// The renderer that failed to start, so that software replaced it. GR_SOFTWARE if there was no failure.
+extern int g_failed_renderer;
 
 struct WindowOptions {
     const char* title = "";
-    int width = 0; // 0: chosen to suit the display; the height follows from the picture's shape
+    // If this is 0, the width is chosen to suit the display. The height follows from the picture's aspect ratio.
+    int width = 0;
     bool hidden = false;
 };
-bool window_open(const WindowOptions& options); // with its icon; false: failed, see the log
-int window_width();                             // to be saved for the next start; 0: the window is maximized
-void window_hide();                             // while the guest finishes saving after the player has quit, for instance
+// Opens the window and sets its icon. Returns false and logs the reason on failure.
+bool window_open(const WindowOptions& options);
+// Returns the width to save for the next start, or 0 if the window is maximized.
+int window_width();
+// Hides the window while the program still runs, for instance because the guest is saving after the player has quit.
+void window_hide();
 void window_close();
 
 enum FullscreenMode { FULLSCREEN_OFF, FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE };
-// The window's state to restore after fullscreen, and the current mode.
+// The current fullscreen mode, and the state of the window to restore after fullscreen.
 struct PsxWindowFullscreen {
     i32 x, y, width, height;
     bool maximized, resizable, bordered, cursor_visible;
     i32 mode;
 };
 extern PsxWindowFullscreen g_window_fullscreen;
-int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // 0, or -1: failed
+int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // returns 0, or -1 on failure
 
-void pointer_moved();      // shows the pointer again
-void hide_still_pointer(); // once per frame of the game: hides it when it hasn't moved for a while
+void pointer_moved(); // shows the pointer again
+// Hides the pointer if it hasn't moved for a while. Called once per frame of the game.
+void hide_still_pointer();
 
-const char* psx_window_icon_path(); // "" when there is no icon
+const char* psx_window_icon_path(); // "" if there is no icon
 void psx_apply_window_icon(SDL_Window* window);
 
-// Fits a window into the display: at least 640 wide, in the given aspect ratio. *width 0: chosen to suit the display.
+// Fits a window into the display, at least 640 pixels wide and in the given aspect ratio. If *width is 0, a width is chosen to
+// suit the display.
 void clamp_window_aspect(int* width, int* height, int aspect_w, int aspect_h);
 struct DisplayRoom {
-    int width, height; // 0: not known
+    int width, height; // 0 if unknown
 };
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h);
 
-int psx_sdl_display_pixel_height(SDL_Window* window); // of its display; 0 when unknown
+// Returns the height of the window's display in pixels, or 0 if it is unknown.
+int psx_sdl_display_pixel_height(SDL_Window* window);

@@ -1,4 +1,4 @@
-// Disc images of every kind, as start-up and the drive read them.
+// Fuzz targets for disc images of every kind. They are read as start-up and the drive would read them.
 #include "runtime/disc/chd_format.h"
 #include "runtime/disc/chd_map.h"
 #include "runtime/disc/disc_identity.h"
@@ -11,7 +11,7 @@ static const TempFolder& folder() {
     return folder;
 }
 
-// A disc of almost nothing but structure, so that most damage matters.
+// Returns a disc that has almost nothing but structure, so that most damage matters.
 static Disc tiny_disc() {
     const std::string settings = "BOOT = cdrom:\\SLUS_123.45;1\r\n";
     std::vector<u8> program(2048);
@@ -22,11 +22,11 @@ static Disc tiny_disc() {
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("SLUS_123.45", std::move(program)));
     files.push_back(memory_file("DATA/NOISE.BIN", noise(100, 1)));
-    for (int i = 10; i < 45; i++) files.push_back(memory_file("DATA/" + std::to_string(i), {})); // fills a sector with names
+    for (int i = 10; i < 45; i++) files.push_back(memory_file("DATA/" + std::to_string(i), {})); // their names fill a sector
     files.push_back(memory_file("DATA/Z/", {}));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TINY", std::move(files), warnings);
-    constexpr u32 USED = 28; // sectors; the rest is zeros
+    constexpr u32 USED = 28; // number of sectors; the rest is zeros
     Disc disc;
     disc.tracks = {{false, 0, USED}, {true, 2, 4}};
     disc.read = [data](u32 lba, u8* sector) {
@@ -58,7 +58,7 @@ static void take_cue(std::span<const u8> input) {
 }
 
 // --- File systems ---
-// The input replaces an image's structure: volume descriptor, directories, settings and program header.
+// The input replaces the structure of an image: its volume descriptor, directories, settings and program header.
 
 struct Range {
     size_t begin, size;

@@ -1,4 +1,4 @@
-// Files that players bring or edit, and programs for the translator.
+// Fuzz targets for files that players bring or edit, and for programs that the translator reads.
 #include "common/png.h"
 #include "common/texture_images.h"
 #include "config/bios_profile.h"
@@ -43,7 +43,7 @@ static void take_card(std::span<const u8> input) {
     u8 frame[CARD_FRAME_BYTES];
     memcard_read_sector(0, CARD_FRAMES - 1, frame);
     memcard_reload_bound();
-    if (read_all(path) != file) abort(); // nothing was written to the card
+    if (read_all(path) != file) abort(); // nothing may be written to the card
 }
 
 // --- Settings ---

@@ -1,4 +1,4 @@
-// External input to the running machine: savestates and debugger requests.
+// Fuzz targets for external input to the running machine: savestates and debugger requests.
 #include "runtime/debug_server/commands.h"
 #include "runtime/state/sections.h"
 #include "tests/fuzz/fuzz.h"
@@ -32,7 +32,7 @@ template <typename Take> static void for_each_section(Take take) {
 }
 
 static std::vector<std::string> state_seeds() {
-    constexpr size_t TOO_LONG = 0x10000; // skips large memories, where any content is valid
+    constexpr size_t TOO_LONG = 0x10000; // leaves out large memories, in which any content is valid
     std::vector<std::string> seeds;
     for_each_section([&](u32 tag, std::span<const u8>, std::span<const u8> content) {
         if (content.size() < TOO_LONG) seeds.push_back(char(tag) + as_string(content));
@@ -82,7 +82,7 @@ static void take_request(std::span<const u8> input) {
     const DebugCommand* command = find_debug_command(name);
     if (!command) return;
     static const TempFolder folder;
-    static const std::filesystem::path home = std::filesystem::current_path(); // where libFuzzer finds its inputs
+    static const std::filesystem::path home = std::filesystem::current_path(); // the folder where libFuzzer finds its inputs
     std::filesystem::current_path(folder.path);
     static DebugReply reply;
     reply.begin(1);

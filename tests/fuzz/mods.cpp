@@ -1,11 +1,12 @@
-// Mod packages: manifests and the settings they define, and archives to install.
+// Fuzz targets for mod packages: manifests with the settings that they define, and archives to install.
 #include "tests/fuzz/fuzz.h"
 #include "tests/mod_rig.h"
 
 // --- Manifests ---
 
 static std::vector<std::string> manifest_seeds() {
-    std::string deep[2] = {"x = ", "x = "}; // 1000 levels: all closing brackets are in strings or comments
+    // These have 1000 levels, because all closing brackets are in strings or comments.
+    std::string deep[2] = {"x = ", "x = "};
     for (int i = 0; i < 1000; i++) deep[0] += "[\"]\",", deep[1] += "[ #]\n";
     return {full_manifest(), deep[0], deep[1],
             manifest_head("old") + "[[option]]\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n"};
@@ -25,7 +26,7 @@ static void take_manifest(std::span<const u8> input) {
     const std::string disc = package.targets[0].disc_sha256;
     const ModResolution plan = manager.resolve(package.targets[0].game_id, package.targets[0].exe_sha256, disc, true);
     if (plan.ok != plan.errors.empty()) abort();
-    if (!manager.save_state(nullptr) || !manager.load_state(nullptr)) abort(); // our own output must be readable
+    if (!manager.save_state(nullptr) || !manager.load_state(nullptr)) abort(); // we must be able to read our own output
 }
 
 // --- Archives ---

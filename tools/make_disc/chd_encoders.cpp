@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-constexpr size_t PARITY = 2076; // where the parity begins, which reaches to the sector's end
+constexpr size_t PARITY = 2076; // start of the parity, which extends to the end of the sector
 
 Bytes pack_deflate(const Bytes& data) {
     z_stream stream{};
@@ -31,7 +31,7 @@ Bytes pack_deflate(const Bytes& data) {
     return packed;
 }
 
-// The smallest 2^k or 3 * 2^k that holds the data.
+// Returns the smallest 2^k or 3 * 2^k that holds the data.
 u32 lzma_dictionary(size_t size) {
     for (u32 dictionary = LZMA_DICT_SIZE_MIN;; dictionary *= 2) {
         if (dictionary >= size) return dictionary;
@@ -43,7 +43,7 @@ Bytes pack_lzma(const Bytes& data) {
     lzma_options_lzma options;
     lzma_lzma_preset(&options, 9);
     options.dict_size = lzma_dictionary(data.size());
-    options.ext_flags = 0; // no end marker: the reader knows the size
+    options.ext_flags = 0; // no end marker, because the reader knows the size
     lzma_set_ext_size(options, data.size());
     const lzma_filter filters[] = {{LZMA_FILTER_LZMA1EXT, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     Bytes packed(data.size() + 1024);
@@ -68,13 +68,13 @@ FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLA
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }
 
-// The format divides a hunk into equal blocks of at most 2352 samples.
+// Returns the number of samples per block. The format divides a hunk into equal blocks of at most 2352 samples.
 u32 flac_block_size(u32 samples) {
     while (samples > 2352) samples /= 2;
     return samples;
 }
 
-// `data` are big-endian samples of 16 bits, in stereo.
+// Packs 16-bit big-endian samples in stereo.
 Bytes pack_flac(const Bytes& data) {
     const u32 count = static_cast<u32>(data.size() / 4);
     std::vector<FLAC__int32> samples(size_t(count) * 2);
@@ -93,7 +93,7 @@ Bytes pack_flac(const Bytes& data) {
     return done ? packed : Bytes();
 }
 
-// Separates a hunk's sectors from their subcode.
+// The sectors of a hunk, separated from their subcode.
 struct Split {
     Bytes sectors, subcode;
     Split(const u8* hunk, size_t frames) : sectors(frames * RAW_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
@@ -104,7 +104,7 @@ struct Split {
     }
 };
 
-// Clears sync and parity, if a reader would restore exactly these bytes. Returns whether it did.
+// Clears a sector's sync and parity if a reader would restore exactly these bytes. Returns true if it did.
 bool clear_derived_bytes(u8* sector) {
     u8 derived[RAW_SECTOR_SIZE];
     std::memcpy(derived, CD_SYNC, sizeof CD_SYNC);

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-// Returns the packed hunk; empty when it can't be packed. Callable on any thread.
+// Returns the packed hunk, or nothing if it can't be packed. Can be called on any thread.
 using ChdEncoder = std::vector<u8> (*)(const u8* hunk, size_t hunk_size);
 
-// cdzl, cdlz, cdzs or cdfl; null for any other name.
+// Returns the encoder for cdzl, cdlz, cdzs or cdfl, or null for any other name.
 ChdEncoder chd_find_encoder(const std::string& codec);

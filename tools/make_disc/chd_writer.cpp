@@ -1,4 +1,4 @@
-// Compressed disc images (CHD version 5), as chd_format.h describes them.
+// Writes compressed disc images (CHD version 5) in the format that chd_format.h describes.
 #include "common/sha1.h"
 #include "common/sha256.h"
 #include "platform/threads.h"
@@ -22,7 +22,7 @@ using Bytes = std::vector<u8>;
 
 constexpr u32 TRACK_ALIGNMENT = 4;
 
-// The logical image: every track's frames, filled up to a multiple of four.
+// The frames of the logical image. Each track is padded to a multiple of four frames.
 class Frames {
 public:
     explicit Frames(const Disc& disc) : disc_(disc) {
@@ -31,7 +31,7 @@ public:
     }
     u32 count() const { return count_; }
 
-    // The next frame of 2448 bytes; zeros after the last one.
+    // Writes the next 2448 bytes to `frame`, or zeros after the last frame.
     void next(u8* frame) {
         std::memset(frame, 0, CHD_FRAME_SIZE);
         if (track_ == disc_.tracks.size()) return;
@@ -93,7 +93,7 @@ Bytes pack_map(const std::vector<Entry>& entries, u64 first_hunk) {
     const int length_bits = std::bit_width(longest), hunk_bits = std::bit_width(last_repeated);
 
     BitWriter bits;
-    bits.write(0x14D, 12); // the code tree: 16 symbols of 4 bits, so every code is its symbol
+    bits.write(0x14D, 12); // the code tree has 16 symbols of 4 bits, so every code is its symbol
     for (const Entry& e : entries) bits.write(e.type, 4);
     for (const Entry& e : entries) {
         if (e.type == CHD_SAME_AS) {
@@ -114,7 +114,7 @@ Bytes pack_map(const std::vector<Entry>& entries, u64 first_hunk) {
     return map;
 }
 
-// Returns the track table. `records` gets the record of each entry, which goes into the overall SHA-1.
+// Returns the track table. `records` receives a record for each entry, which goes into the overall SHA-1.
 Bytes make_metadata(const Disc& disc, std::vector<std::array<u8, 24>>& records) {
     Bytes metadata;
     for (size_t i = 0; i < disc.tracks.size(); i++) {
@@ -152,7 +152,7 @@ struct Writer {
     u32 hunk_count = 0;
     Sha1 data_sha{};
     std::vector<Entry> entries{};
-    std::map<std::array<u8, 32>, u32> seen{}; // by SHA-256
+    std::map<std::array<u8, 32>, u32> seen{}; // numbers of the hunks so far, by SHA-256
 
     Writer(const Disc& disc, const std::filesystem::path& path, u32 frames_per_hunk)
         : file(path), frames(disc), hunk_size(frames_per_hunk * CHD_FRAME_SIZE) {
@@ -196,7 +196,7 @@ struct Writer {
         file.write(stored.data(), stored.size());
     }
 
-    // Packing takes the time, so all processors share a batch of hunks.
+    // Packing takes most of the time, so all processors share a batch of hunks.
     void write_packed_hunks() {
         const u32 threads = std::max(1u, std::thread::hardware_concurrency());
         for (u32 done = 0; done < hunk_count;) {
@@ -208,7 +208,8 @@ struct Writer {
         }
     }
 
-    // The map comes first. It gives the place of each hunk in units of the hunk size; 0 is a hunk of zeros.
+    // Writes uncompressed hunks. The map comes before them. It gives the place of each hunk in units of the hunk size, or 0 for
+    // a hunk of zeros.
     void write_plain_hunks() {
         const u64 map_offset = file.size();
         Bytes map(size_t(hunk_count) * 4);

@@ -1,4 +1,4 @@
-// A disc about to be written, and the kinds of image it can be written to.
+// A disc to be written, and the kinds of image to which it can be written.
 #pragma once
 
 #include "common/types.h"
@@ -14,10 +14,10 @@ struct DiscTrack {
     u32 count;
 };
 
-// Tracks follow each other without gaps. Sectors are made on demand: writers ask for them in order.
+// A disc whose tracks follow each other without gaps. Sectors are made on demand, and writers ask for them in order.
 struct Disc {
     std::vector<DiscTrack> tracks;
-    // Fills 2352 bytes, as in a raw dump.
+    // Writes the 2352 bytes of a sector to `sector`, as in a raw dump.
     std::function<void(u32 lba, u8* sector)> read;
 
     u32 sector_count() const;
@@ -28,22 +28,23 @@ struct Disc {
 // Writes the sheet and, beside it, one .bin for the whole disc or for each track.
 void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per_track = false);
 
-// The data track's user data, 2048 bytes per sector. Returns false when the track has sectors that don't fit into that (streams
-// and movies): the image then holds whole sectors.
+// Writes the data track's user data, 2048 bytes per sector. If the track has sectors that don't fit into that, such as streams
+// and movies, writes whole sectors instead and returns false.
 bool write_iso(const Disc& disc, const std::filesystem::path& iso);
 
 struct ChdOptions {
-    std::vector<std::string> codecs = {"cdzl", "cdfl"}; // up to 4; none: uncompressed
+    std::vector<std::string> codecs = {"cdzl", "cdfl"}; // up to four; none for an uncompressed image
     u32 frames_per_hunk = 8;
 };
 void write_chd(const Disc& disc, const std::filesystem::path& chd, const ChdOptions& options = {});
 
-// Sectors of the data track. The data area is mode 2 form 1: 2048 bytes with checksum and parity.
+// The subheader of a sector in the data track. Files use form 1, which has 2048 bytes with checksum and parity. Streamed sound
+// uses form 2, which has 2324 bytes without parity.
 struct Subheader {
     u8 file, channel, submode, coding;
 };
 constexpr u32 FORM1_SIZE = 2048, FORM2_SIZE = 2324;
-// Sector bodies of 2336 bytes: everything after the header. They can be used anywhere on the disc.
+// Size of a sector's body, which is everything after the header. Bodies can be used anywhere on the disc.
 constexpr u32 SECTOR_BODY_SIZE = 2336;
 void make_form1_body(u8* body, Subheader subheader, const u8* data);
 void make_form2_body(u8* body, Subheader subheader, const u8* data);

@@ -52,13 +52,13 @@ void put_text(u8* field, size_t size, const std::string& text) {
 }
 
 struct Record {
-    std::string name; // "\0" and "\1" for this and the parent directory
+    std::string name; // "\0" stands for this directory, "\1" for its parent
     u32 sector, size;
     u16 attributes;
     u8 file_number = 0;
 };
 
-// The record in the volume descriptor has no XA part.
+// Returns a directory record. Only the record in the volume descriptor has no XA part.
 std::vector<u8> make_record(const Record& r, bool with_xa) {
     std::vector<u8> bytes(33 + r.name.size() + (r.name.size() % 2 == 0));
     bytes[32] = static_cast<u8>(r.name.size());
@@ -80,7 +80,7 @@ std::vector<u8> make_record(const Record& r, bool with_xa) {
 
 std::string path_table_name(const std::string& name) { return name.empty() ? std::string(1, '\0') : name; }
 
-// The console's kernel can only open names of up to eight letters, with an extension of up to three.
+// Returns true if the console's kernel can open the name. It allows up to eight letters, and an extension of up to three.
 bool is_short_name(const std::string& name) {
     const size_t dot = std::min(name.find('.'), name.size());
     return dot <= 8 && name.size() <= dot + 4;
@@ -95,7 +95,7 @@ std::string disc_name(const std::string& host_name) {
         const bool allowed = (upper >= 'A' && upper <= 'Z') || (upper >= '0' && upper <= '9') || upper == '.';
         name += allowed ? upper : '_';
     }
-    // One dot only, before the extension.
+    // Only the dot before the extension is allowed.
     const size_t extension = name.rfind('.');
     for (size_t i = 0; extension != std::string::npos && i < extension; i++)
         if (name[i] == '.') name[i] = '_';
@@ -141,7 +141,7 @@ FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files, s
     }
 }
 
-// Directories in the order of the path table: by depth, then by parent, then by name.
+// Makes the directories in the order of the path table: by depth, then by parent, then by name.
 void FileSystem::make_directories() {
     std::map<std::string, std::set<std::string>> children;
     std::map<std::string, std::vector<size_t>> contents;
@@ -235,7 +235,7 @@ void FileSystem::place_files(u32 first_free) {
 u8* FileSystem::system_block(u32 lba) { return &system_[size_t(lba - DESCRIPTOR) * BLOCK]; }
 
 void FileSystem::write_path_tables() {
-    for (int table = 0; table < 4; table++) { // little-endian, its copy, big-endian, its copy
+    for (int table = 0; table < 4; table++) { // little-endian, a copy, big-endian, a copy
         const bool big = table >= 2;
         const u32 sector = PATH_TABLES + static_cast<u32>(table) * path_table_sectors_;
         u8* out = system_block(sector);

@@ -1,4 +1,4 @@
-// The data track: a file system with each file where the layout wants it.
+// The file system of the data track, with each file where the layout wants it.
 #pragma once
 
 #include "common/types.h"
@@ -9,23 +9,23 @@
 #include <string>
 #include <vector>
 
-// One file. Its content is in a file of the host, in `bytes`, or in finished sector bodies.
+// A file on the disc. Its content is in a file of the host, in `bytes`, or in finished sector bodies.
 struct DiscFile {
-    std::string path; // "DATA/LEVEL1.BIN"; "DATA/" only makes the directory
+    std::string path; // such as "DATA/LEVEL1.BIN"; "DATA/" only makes the directory
     std::filesystem::path host;
     std::vector<u8> bytes;
-    std::vector<u8> bodies; // streams and movies
-    u32 sector = 0;         // 0: the next free one
+    std::vector<u8> bodies; // for streams and movies
+    u32 sector = 0;         // 0 for the next free one
 
-    u64 size = 0; // from here on filled in by the file system
+    u64 size = 0; // set by the file system
 
     u32 sector_count() const;
 };
 
 class FileSystem {
 public:
-    // Files without a sector of their own follow each other in the given order. Throws std::runtime_error if that is
-    // impossible. `warnings` gets what only the console's own kernel can't handle.
+    // Places the files. Files without a sector of their own follow each other in the given order. Throws std::runtime_error if
+    // the files can't be placed. `warnings` receives messages about things that only the console's own kernel can't handle.
     FileSystem(const std::string& volume, std::vector<DiscFile> files, std::vector<std::string>& warnings);
 
     u32 sector_count() const { return sector_count_; }
@@ -56,7 +56,7 @@ private:
     std::set<u32> ends_;     // last sectors of tables and directories
     u32 path_table_size_ = 0, path_table_sectors_ = 0;
     u32 sector_count_ = 0;
-    const DiscFile* open_ = nullptr; // the file behind stream_
+    const DiscFile* open_ = nullptr; // the file that stream_ reads
     std::ifstream stream_;
 };
 

@@ -1,4 +1,4 @@
-// Cue sheets and plain images, and what all data sectors have in common.
+// Writes cue sheets and plain images, and makes the bodies of data sectors.
 #include "runtime/disc/cd_sector.h"
 #include "tools/make_disc/disc.h"
 #include "tools/make_disc/output_file.h"
@@ -78,7 +78,7 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
     file.commit();
 }
 
-// Returns false if only user data is wanted, and a sector has more.
+// Writes the data track. Returns false if only user data is wanted, and a sector has more than that.
 static bool write_data_track(const Disc& disc, const std::filesystem::path& path, bool whole_sectors) {
     OutputFile file(path);
     for (u32 lba = 0; lba < disc.tracks[0].count; lba++) {

@@ -30,7 +30,7 @@ constexpr size_t HEADER_SIZE = 8;
 
 using Block = std::array<float, 64>;
 
-// Frequencies of one block, in rows of 8.
+// Returns the frequencies of a block, in rows of 8.
 Block transform(const Block& pixels) {
     static const auto cosines = [] {
         std::array<std::array<float, 8>, 8> table;
@@ -50,7 +50,7 @@ Block transform(const Block& pixels) {
     return out;
 }
 
-// A macroblock is 16 x 16 pixels: Cr and Cb at half size, then four blocks of brightness.
+// Adds the blocks of a macroblock of 16 x 16 pixels: Cr and Cb at half size, then four blocks of brightness.
 void transform_macroblock(const MovieImage& image, int left, int top, std::vector<Block>& blocks) {
     Block cr{}, cb{}, y[4];
     for (int row = 0; row < 16; row++) {
@@ -96,7 +96,7 @@ std::vector<u16> quantize(const std::vector<Block>& blocks, int scale, int dc_st
     return codes;
 }
 
-// 16-bit units, highest bit first, each unit little-endian.
+// Writes bits to 16-bit units, starting with the highest bit. Each unit is little-endian.
 class BitStream {
 public:
     explicit BitStream(std::vector<u8>& out) : out_(out) {}
@@ -121,11 +121,11 @@ private:
 
 struct Code {
     u16 bits;
-    u8 length; // 0: no code of its own
+    u8 length; // 0 if there is no such code
 };
 
-// Codes for (zeros skipped, level), without their sign bit. The codes of a group share a prefix, followed by their position in
-// the group.
+// Codes for pairs of skipped zeros and a level, without the sign bit. The codes of a group share a prefix, followed by their
+// position in the group.
 struct LevelCodes {
     Code table[64][41] = {};
     LevelCodes() {
@@ -179,7 +179,7 @@ void write_level(BitStream& out, u16 code) {
     }
 }
 
-// Version 3 stores the step from the last DC of the same kind: how many bits it takes, then the bits.
+// Version 3 stores the difference from the last DC of the same kind: first how many bits it takes, then the bits.
 void write_dc_step(BitStream& out, int step, bool color) {
     constexpr Code color_sizes[9] = {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}};
     constexpr Code brightness_sizes[9] = {{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}};
@@ -205,7 +205,7 @@ std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int versi
 
     BitStream out(frame);
     int last_dc[3] = {}; // Cr, Cb, Y
-    int block = 0;       // of the six in a macroblock
+    int block = 0;       // number of the block in its macroblock, 0 to 5
     bool at_start = true;
     for (const u16 code : codes) {
         if (at_start) {
@@ -224,7 +224,7 @@ std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int versi
             write_level(out, code);
         }
     }
-    out.write(version == 3 ? 0x3FF : 0x1FF, 10); // the end, in place of the next DC
+    out.write(version == 3 ? 0x3FF : 0x1FF, 10); // the end code, in place of the next DC
     out.finish();
     return frame;
 }

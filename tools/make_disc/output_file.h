@@ -9,7 +9,8 @@
 class OutputFile {
 public:
     explicit OutputFile(const std::filesystem::path& path);
-    ~OutputFile(); // removes what wasn't committed
+    // Deletes the unfinished file unless commit() has succeeded.
+    ~OutputFile();
     void write(const void* data, size_t size);
     void write_at(u64 offset, const void* data, size_t size);
     u64 size() const { return size_; }

@@ -40,9 +40,9 @@ constexpr u32 SAMPLES_PER_SECTOR = 588;
 struct Plan {
     fs::path folder;
     std::string volume;
-    std::string program;         // what "boot" names
+    std::string program;         // the program that the "boot" line names
     std::vector<DiscFile> files; // in the order of the layout, then the rest
-    std::set<fs::path> sources;  // what streams, movies and audio tracks are made from
+    std::set<fs::path> sources;  // files from which streams, movies and audio tracks are made
     struct AudioTrack {
         fs::path wav;
         u32 pregap;
@@ -51,14 +51,15 @@ struct Plan {
 
     fs::path source(const std::string& name) {
         const fs::path path = (folder / name).lexically_normal();
-        if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path)) // such as a pipe, which may never end
+        // Other files, such as pipes, may never end.
+        if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path))
             throw std::runtime_error(path.string() + " isn't a regular file");
         sources.insert(path.has_filename() ? path : path.parent_path());
         return path;
     }
 };
 
-// Converts a path in the layout to the one on the disc.
+// Converts a path in the layout to a path on the disc.
 std::string disc_path(const std::string& text) {
     std::string path;
     for (const fs::path& part : fs::path(text)) {
@@ -90,8 +91,8 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
     return pictures;
 }
 
-// Returns a hexadecimal setting, after checking it: the kernel stops reading at the first wrong digit, which could leave the
-// console without threads.
+// Returns a hexadecimal setting. Refuses invalid ones, because the kernel stops reading at the first wrong digit, which could
+// leave the console without threads.
 std::string hexadecimal(LayoutLine& line, const std::string& name, const std::string& otherwise) {
     const std::string value = line.text(name, otherwise);
     if (value.empty() || value.size() > 8 || value.find_first_not_of("0123456789ABCDEFabcdef") != std::string::npos)
@@ -168,7 +169,7 @@ bool has_content(const DiscFile& file) {
     return !file.host.empty() || !file.bytes.empty() || !file.bodies.empty() || file.path.ends_with('/');
 }
 
-// Adds a folder's files. Returns false if all of them are only sources of something else.
+// Adds a folder's files. Returns false if all of them are only used to make streams, movies or audio tracks.
 bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     std::vector<fs::path> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());
@@ -207,7 +208,7 @@ void check_that_files_exist(const Plan& plan) {
         throw std::runtime_error("there is no file " + plan.program);
 }
 
-// Keeps only one audio track in memory, because writers read the disc from start to end.
+// Reads audio tracks. Keeps only one of them in memory, because writers read the disc from start to end.
 struct AudioReader {
     fs::path loaded;
     std::vector<i16> samples;

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int KERNEL = 32; // input samples on each side that make up an output sample
+constexpr int KERNEL = 32; // number of input samples on each side that make up an output sample
 
 i16 sample_at(const u8* p, int bytes) {
     if (bytes == 1) return static_cast<i16>((*p - 128) * 256);
@@ -21,7 +21,7 @@ i16 sample_at(const u8* p, int bytes) {
 
 i16 to_i16(double value) { return static_cast<i16>(std::clamp(std::lround(value), -32768L, 32767L)); }
 
-// Windowed sinc: a low-pass filter at half of the lower rate.
+// Returns the weights of a windowed sinc, which is a low-pass filter at half of the lower rate.
 std::vector<double> make_weights(double fraction, double cutoff, int reach) {
     std::vector<double> weights;
     double sum = 0;
@@ -40,7 +40,7 @@ std::vector<i16> resample(const std::vector<i16>& in, u32 from, u32 to, int chan
     const double cutoff = std::min(1.0, double(to) / from);
     const int reach = static_cast<int>(std::ceil(KERNEL / cutoff));
     const u32 common = std::gcd(from, to);
-    std::vector<std::vector<double>> phases(to / common); // weights, by the output sample's place between two inputs
+    std::vector<std::vector<double>> phases(to / common); // weights for each position of an output sample between two inputs
     std::vector<i16> out;
     out.reserve(static_cast<size_t>(count * channels));
     for (i64 i = 0; i < count; i++) {
@@ -73,7 +73,7 @@ Sound read_wav(const std::filesystem::path& path) {
     int bytes = 0;
     while (const u8* chunk = in.take(8)) {
         const bool data = std::memcmp(chunk, "data", 4) == 0;
-        // Programs that write to a pipe don't know the length and leave a large one.
+        // Programs that write to a pipe don't know the length, and leave a large number there.
         const size_t size = data ? std::min<size_t>(load_le32(chunk + 4), in.remaining()) : load_le32(chunk + 4);
         const u8* content = in.take(size);
         if (!content) break;

@@ -14,6 +14,6 @@ struct Sound {
     size_t frames() const { return samples.size() / static_cast<size_t>(channels); }
 };
 
-// Throws std::runtime_error if this isn't a WAV file of 8, 16, 24 or 32 bits.
+// Throws std::runtime_error if the file isn't a WAV file of 8, 16, 24 or 32 bits.
 Sound read_wav(const std::filesystem::path& path);
 Sound convert_sound(const Sound& sound, u32 rate, int channels);

@@ -13,7 +13,7 @@ i32 clamp_i16(i32 value) { return std::clamp(value, -32768, 32767); }
 
 } // namespace
 
-// Tries every filter and range by decoding what they would give, and keeps the closest.
+// Tries every filter and range, decodes the results, and keeps the closest one.
 u8 XaEncoder::encode_block(const i32* samples, History& history, u8* nibbles) {
     u64 least = UINT64_MAX;
     u8 parameter = 0;
@@ -56,7 +56,7 @@ void XaEncoder::encode_group(u8* group) {
         }
         u8 nibbles[BLOCK_SAMPLES];
         const u8 parameter = encode_block(samples, history_[side], nibbles);
-        // Parameters of four blocks, then their copy; the same again for the other four.
+        // The parameters of four blocks are followed by a copy. Then come those of the other four blocks, and their copy.
         u8* place = group + block / 4 * 8 + block % 4;
         place[0] = place[4] = parameter;
         for (int i = 0; i < BLOCK_SAMPLES; i++) group[16 + 4 * i + block / 2] |= static_cast<u8>(nibbles[i] << block % 2 * 4);

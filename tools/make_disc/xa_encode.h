@@ -7,16 +7,16 @@
 // Encodes a sound sector by sector.
 class XaEncoder {
 public:
-    // The sound has a rate of 37800 or 18900.
+    // The sound must have a rate of 37800 or 18900.
     explicit XaEncoder(const Sound& sound) : sound_(sound) {}
 
     bool finished() const { return at_ >= sound_.frames(); }
     bool at_last_sector() const;
-    // The next 2324 bytes; silence after the end.
+    // Writes the next 2324 bytes to `data`, or silence after the end.
     void next_sector(u8* data);
-    // The subheader's byte for this kind of sound.
+    // Returns the subheader's byte for this kind of sound.
     u8 coding() const { return static_cast<u8>((sound_.channels == 2 ? 1 : 0) | (sound_.rate == 18900 ? 4 : 0)); }
-    // At double speed, one in this many sectors has to carry the sound.
+    // Returns n if one in n sectors has to carry the sound at double speed.
     u32 interval() const { return (sound_.rate == 18900 ? 16u : 8u) * (sound_.channels == 2 ? 1 : 2); }
 
 private:

@@ -36,7 +36,7 @@ int use_renderer(Start&) {
     return GO_ON;
 }
 
-// Turns on all rules that need to know nothing about the title.
+// Turns on all widescreen rules that work without knowing the title.
 int widen_picture(Start&) {
     if (g_options.wide == WS_OFF) return GO_ON;
     gpu_ws_set_gte_game_mode(1);
@@ -55,7 +55,8 @@ int check_cards(Start& start) {
     return GO_ON;
 }
 
-// If the renderer isn't available, the program uses the software renderer. Here that is an error, because one was asked for.
+// If a renderer isn't available, the program uses the software renderer instead. Here that is an error, because the user has
+// asked for this renderer.
 int check_renderer(Start&) {
     if (gr_backend() != g_options.renderer) refuse("cannot use that renderer", nullptr);
     return GO_ON;
@@ -125,7 +126,7 @@ int main(int argc, char** argv) {
     const int exit_code = run_guest(start);
     debug_server_shutdown();
     end_translation();
-    write_vram(); // before the session ends, and the renderer with it
+    write_vram(); // must come before the session ends, which also ends the renderer
     session_end();
     end_recording();
     return report_run(start, exit_code);

@@ -1,4 +1,4 @@
-// The command line. Options that the program has as well go into Start, as its own steps would set them.
+// Reads the command line. Options that the program also has are stored in Start, as the program's own steps would do.
 #include "runtime/media/messages.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
@@ -137,7 +137,7 @@ int read_options(Start& start) {
     host_messages_set_unattended(true);
     start.args.headless = start.args.no_launcher = true;
     start.bios = OWN_BIOS;
-    start.mods.clear(); // the mods beside the program are a player's
+    start.mods.clear(); // the mods beside the program belong to a player
     start.settings.memcard_enable1.value = start.settings.memcard_enable2.value = false;
     for (int at = 1; at < start.argc && !start.args.help; at++) take_argument(at, start);
     if (start.args.help) {

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <charconv>
 
-// In the order of their bits.
+// The names of the buttons, in the order of their bits.
 static const char* const BUTTONS[16] = {"select", "l3", "r3", "start", "up",       "right",  "down",  "left",
                                         "l2",     "r2", "l1", "r1",    "triangle", "circle", "cross", "square"};
 

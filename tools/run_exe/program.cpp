@@ -1,4 +1,4 @@
-// The guest's program: its file, the way through the kernel to its first instruction, and its end.
+// Runs the guest's program: reads its file, boots the kernel until the program can start, and ends the run.
 #include "common/log.h"
 #include "openbios_symbols.h"
 #include "platform/files.h"
@@ -23,7 +23,8 @@ static struct : ExeHeader {
     std::vector<u8> file;
     const u8* body() const { return file.data() + EXE_HEADER_BYTES; }
 } s_program;
-static u32 s_entry_pc; // of the running program; a state is valid for that program only
+// Entry point of the running program. States are only valid for the program that they were saved with.
+static u32 s_entry_pc;
 static int s_exit_code;
 static u64 s_last_cycle;
 
@@ -87,7 +88,7 @@ int reach_program(Start& start) {
     u64 begin = 0;
     if (g_options.load) {
         load_state(start.cpu, g_options.load);
-        begin = psx_get_cycle_count() - interrupts_get_cycles_since_vblank(); // of the frame in which it was taken
+        begin = psx_get_cycle_count() - interrupts_get_cycles_since_vblank(); // start of the frame in which the state was saved
     } else if (g_options.program) {
         boot_kernel(start.cpu);
         begin = psx_get_cycle_count();
@@ -98,7 +99,8 @@ int reach_program(Start& start) {
 
 // --- The end ---
 
-// `cpu` must hold all of the guest's registers; `pc` is where the guest would continue.
+// Ends the run, and saves the state if an option asks for it. `cpu` must hold all of the guest's registers. `pc` is the address
+// at which the guest would continue.
 static void end_run(CPUState* cpu, u32 pc) {
     CPUState state = *cpu;
     state.pc = pc;
@@ -117,7 +119,7 @@ static void program_has_ended(CPUState* cpu, void*) {
 void warn_about_hanging_guest() {
     enum { A_SECOND = 60 }; // frames
     static int s_frames_inside;
-    const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel
+    const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // after a fault or a call of the kernel
     s_frames_inside = psx_get_in_exception() || is_at_vector ? s_frames_inside + 1 : 0;
     if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // while debugging it may be on purpose
         log_warn("the guest hangs: it has been in its exception handler for a second, at 0x%08X", g_guest_place.pc);
@@ -126,7 +128,8 @@ void warn_about_hanging_guest() {
 void end_when_time_is_up() {
     if (!s_last_cycle || psx_get_cycle_count() < s_last_cycle) return;
     s_exit_code = EXIT_TIMEOUT;
-    psx_poll_soon(); // stops at the next poll, because the guest's registers may not be in the context here
+    // The run stops at the next poll, because the guest's registers may not be in the context here.
+    psx_poll_soon();
     if (psx_get_cycle_count() >= s_last_cycle + CYCLES_PER_SECOND) psx_stop_guest(); // the guest never gets to a poll
 }
 

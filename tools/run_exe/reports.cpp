@@ -1,4 +1,4 @@
-// Reports on the run, which tests compare.
+// Prints reports on the run, which tests compare.
 #include "common/sha256.h"
 #include "common/text.h"
 #include "runtime/core/cycles.h"
@@ -35,7 +35,8 @@ static void report_machine(const CPUState* cpu) {
     add(memory_get_ram_ptr(), memory_get_ram_bytes());
     add(memory_get_scratchpad_ptr(), SCRATCHPAD_BYTES);
     add(gpu_get_vram(), gpu_get_vram_bytes());
-    spu_catch_up(); // how far the sound was mixed depends on the host
+    // Without this, the digest would depend on how far the host has mixed the sound.
+    spu_catch_up();
     add(spu_get_ram_ptr(), spu_get_ram_bytes());
     u8 hash[32];
     psx_sha256_final(&digest, hash);

@@ -1,4 +1,5 @@
-// run_exe starts the machine with the program's own steps, and these additional ones for what only run_exe can do.
+// run_exe starts the machine with psxtovel's start-up steps (start_steps.h). This file declares the additional steps, for what
+// only run_exe can do.
 #pragma once
 
 #include "runtime/host/program/start_steps.h"
@@ -18,8 +19,8 @@ struct Options {
     const char* wav = nullptr;
     double seconds = 0;
     int debug_port = -1;
-    int renderer = 0; // as gr_set_backend takes it
-    int wide = 0;     // as gpu_ws_configure takes it
+    int renderer = 0; // a value for gr_set_backend
+    int wide = 0;     // a value for gpu_ws_configure
     bool self_check = false;
     bool lockstep = false;
     bool report = false;
@@ -44,15 +45,19 @@ int serve_frames(Start& start);
 int reach_program(Start& start);
 
 // --- Between the steps ---
-extern FILE* g_output; // for the guest's console and the reports; messages from the program's steps go to standard error
+// Receives the guest's console output and the reports. Messages from the program's steps go to standard error.
+extern FILE* g_output;
 void press_buttons();
-void translate_overlays(); // those loaded since the last call; the guest waits
+// Translates the overlays that were loaded since the last call. The guest waits for them.
+void translate_overlays();
 void warn_about_hanging_guest();
 void end_when_time_is_up();
 
 // --- The run and its results ---
-int run_guest(const Start& start); // returns the exit code
+// Returns the exit code.
+int run_guest(const Start& start);
 void end_translation();
 void write_vram();
 void end_recording();
-int report_run(const Start& start, int exit_code); // returns exit_code, or that of a failed check
+// Prints the reports that were asked for. Returns `exit_code`, or the exit code of a failed check.
+int report_run(const Start& start, int exit_code);

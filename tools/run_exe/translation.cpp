@@ -1,4 +1,4 @@
-// Translates code while the guest runs: what it loads, and any BIOS but our own.
+// Translates code while the guest runs: code that it loads, and any BIOS except our own.
 #include "common/crc32.h"
 #include "platform/clock.h"
 #include "runtime/core/dispatch.h"
@@ -15,7 +15,7 @@ int leave_out_overlays(Start& start) {
     return GO_ON;
 }
 
-// Our own BIOS was translated with the program. Others with the same layout can be translated here.
+// Translates a BIOS with the same layout as our own. Our own was translated together with the program.
 static void translate_another_bios(const Start& start) {
     PsxBiosImage image = *psx_bios_active->image;
     image.crc32 = crc32_compute(memory_get_bios_ptr(), BIOS_ROM_BYTES);

@@ -1,4 +1,4 @@
-"""The sound chip's sample format: 28 samples in 16 bytes, each predicted from the two before it."""
+"""Encodes samples in the sound chip's format: 28 samples in 16 bytes, each predicted from the two before it."""
 import struct
 
 BLOCK = 28
@@ -36,7 +36,7 @@ def encode_block(samples, old, older, filters=FILTERS):
 
 
 def encode(samples, looped):
-    """samples: -1 to 1. A loop repeats as a whole."""
+    """Encodes samples from -1 to 1. If `looped` is true, the whole sound repeats."""
     values = [int(max(-1, min(1, s)) * 32000) for s in samples]
     values += [0] * (-len(values) % BLOCK)
     old = older = 0

@@ -1,6 +1,7 @@
 """Lays the river out along the song: course.py COURSE.BIN stages.h tune_notes.h
 
-Each eighth note has a row: where the river runs, how high its water is, and the banks on both sides. y points down."""
+Each eighth note has a row, which says where the river runs, how high its water is, and where the banks on
+both sides are. y points down."""
 import math
 import struct
 import sys
@@ -8,19 +9,19 @@ import sys
 import song
 from paint import noise, smooth_noise
 
-ROW = 512  # how far it is from row to row
-BEHIND = 16  # rows before the song begins: the title's backdrop
-AHEAD = 40  # rows after its end
+ROW = 512  # distance from row to row
+BEHIND = 16  # rows before the song begins, which are the title's backdrop
+AHEAD = 40  # rows after the song's end
 ROWS = BEHIND + song.END + AHEAD
 GORGE, SEA = song.VERSES[1], song.END + 4
 
 SHORE, MEADOW, WOOD, HILL = range(4)
-# In the order of assets/models.py.
+# These are in the order of assets/models.py.
 FIR, BIRCH, BUSH, LAMP, HOUSE, REEDS, ROCK, GATE, CRANE, SAPLING, LOG, LIGHTHOUSE = range(12)
 
 
 def between(row, start, end, soft=12):
-    """1 inside, 0 outside, with soft ends."""
+    """Returns 1 inside, 0 outside, and something in between near the ends."""
     ease = lambda t: max(0.0, min(1.0, t)) ** 2 * (3 - 2 * max(0.0, min(1.0, t)))
     return ease((row - start) / soft + 0.5) * ease((end - row) / soft + 0.5)
 
@@ -36,7 +37,7 @@ def half_width(row):
 
 
 def steps():
-    """The rows before which the water drops: at the ends of the tune's second lines."""
+    """Yields the rows before which the water drops: at the ends of each verse's second and fourth line."""
     for verse in song.VERSES:
         for line in (2, 4):
             yield verse.start + line * 4 * song.EIGHTHS_A_BAR - 3
@@ -70,7 +71,7 @@ class Row:
 
 
 def tone(a, b, c):
-    """How much of the evening light a triangle gets, in four steps."""
+    """Returns how much of the evening light a triangle gets, in four steps."""
     u, v = [p - q for p, q in zip(b, a)], [p - q for p, q in zip(c, a)]
     n = (u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0])
     length = math.sqrt(sum(x * x for x in n)) or 1
@@ -82,7 +83,7 @@ def tone(a, b, c):
 
 
 def ground(near, far, side, column):
-    """The two triangles of a cell, each with its material and tone."""
+    """Returns the two triangles of a cell, each with its material and tone."""
     kind = (SHORE, MEADOW, WOOD, HILL)[column]
     corner = lambda row, i, z: (row.middle + row.banks[side][i][0], row.level + row.banks[side][i][1], z)
     a, b = corner(near, column, 0), corner(near, column + 1, 0)
@@ -110,11 +111,12 @@ def pack_row(row, following, things):
     return data
 
 
-REACH = 950  # how far from the middle notes hang
+REACH = 950  # largest distance of a note from the middle
 
 
 def tune():
-    """(when in eighths, pitch, x from the middle): the river is the staff, low notes hang on the left."""
+    """Returns the tune as tuples: (when in eighths, pitch, x from the middle). The river is the staff,
+    and low notes hang on the left."""
     low, high = min(n[1] for n in song.MELODY), max(n[1] for n in song.MELODY)
     return [
         (int(when), pitch, round(((pitch - low) / (high - low) * 2 - 1) * REACH)) for when, pitch, _ in song.MELODY
@@ -122,7 +124,8 @@ def tune():
 
 
 def make_hazards():
-    """Rocks beside the tune, logs across it where a line ends. They come closer with every verse."""
+    """Returns the rocks beside the tune, and the logs across it where a line ends.
+    They come closer with every verse."""
     things, melody = [], tune()
     for number, verse in enumerate(song.VERSES):
         clear = (720, 600, 520)[number]

@@ -13,7 +13,7 @@ HORIZON = 186
 
 
 class Cover(Screen):
-    """Uses the film's units, so that the film's figures can be drawn on it."""
+    """A picture in the film's units, so that the film's figures can be drawn on it."""
 
     def __init__(self):
         super().__init__(WIDTH * SCALE, HEIGHT * SCALE)
@@ -25,7 +25,7 @@ class Cover(Screen):
         super().gradient(top * SCALE, bottom * SCALE, *colors)
 
     def glow(self, x, y, radius, color, strength, flat=1.0):
-        """Smooth, without the rings that film_paint.py draws: in a still picture they would show."""
+        """Draws a smooth glow. It has none of film_paint.py's rings, which would show in a still picture."""
         x, y, wide, high = x * SCALE, y * SCALE, radius * SCALE, radius * SCALE * flat
         for row in range(max(0, int(y - high)), min(self.height, int(y + high) + 1)):
             for column in range(max(0, int(x - wide)), min(self.width, int(x + wide) + 1)):

@@ -1,4 +1,4 @@
-"""The opening film in three scenes of cut and folded paper: film.py FOLDER [FRAME ...]"""
+"""Draws the opening film in three scenes of cut and folded paper: film.py FOLDER [FRAME ...]"""
 import math
 import multiprocessing
 import os
@@ -31,7 +31,7 @@ def ease(value, start=0.0, end=1.0):
 
 
 def waves(screen, top, color, shift, height, length, light=None):
-    """A strip of water with a cut edge."""
+    """Draws a strip of water with a cut edge."""
     line = [
         (
             x,
@@ -53,7 +53,7 @@ def stars(screen, count, shift, strength):
 
 
 def flame(screen, x, y, size, time, face=True, happy=False):
-    """Ember, standing on (x, y)."""
+    """Draws Ember, standing on (x, y)."""
     sway = math.sin(time * 0.9) * 2.2 * size
     for scale, color in ((1.0, 'f06a20'), (0.8, 'ff9a30'), (0.58, 'ffc850'), (0.36, 'fff0b0')):
         points = []
@@ -147,7 +147,7 @@ def scene_dark(screen, frame):
 
 
 def paper_boat(screen, x, y, size, lean, light, shade, lines=False):
-    """Seen from the side, its water line at (x, y)."""
+    """Draws the boat from the side, with its water line at (x, y)."""
     c, s = math.cos(lean), math.sin(lean)
     place = lambda points: [(x + (a * c - b * s) * size, y + (a * s + b * c) * size) for a, b in points]
     screen.fill(place([(0, -46), (24, -14), (-24, -14)]), light)
@@ -168,7 +168,7 @@ def paper_boat(screen, x, y, size, lean, light, shade, lines=False):
 
 
 def staves(screen, shape, part):
-    """Lines of music on a sheet given by its four corners."""
+    """Draws lines of music on a sheet that is given by its four corners."""
     a, b, c, d = shape  # upper left, upper right, lower right, lower left
     spot = lambda u, v: tuple(
         (p * (1 - u) + q * u) * (1 - v) + (s * (1 - u) + r * u) * v for p, q, r, s in zip(a, b, c, d)

@@ -1,4 +1,5 @@
-"""A quick painter for the film: flat shapes of paper with smooth edges, see-through ones for light and shadow."""
+"""Paints the film quickly, with flat shapes of paper that have smooth edges, and
+see-through ones for light and shadow."""
 import math
 
 from paint import write_png
@@ -7,7 +8,8 @@ ROWS = 3  # samples over a pixel's height
 
 
 class Screen:
-    """Keeps red, green and blue in separate planes, so that a run of pixels can be changed in one step."""
+    """A picture that keeps red, green and blue in separate planes, so that a run of
+    pixels can be changed in one step."""
 
     def __init__(self, width, height):
         self.width, self.height = width, height

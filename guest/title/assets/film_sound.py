@@ -1,4 +1,4 @@
-"""The film's music, played by the game's own instruments: film_sound.py FILM.WAV"""
+"""Plays the film's music on the game's own instruments: film_sound.py FILM.WAV"""
 import math
 import sys
 
@@ -35,7 +35,7 @@ class Mixer:
             self.sides[1][start + i] += value * right
 
     def echo(self, seconds=0.31, strength=0.32):
-        """Echoes alternate between left and right, as if across water."""
+        """Adds echoes that alternate between left and right, as if across water."""
         delay = int(seconds * RATE)
         a, b = self.sides
         for i in range(delay, len(a)):

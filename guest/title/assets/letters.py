@@ -1,7 +1,7 @@
 """The alphabet as pen strokes: round and a little crooked, like handwriting on a paper lantern.
 
-Each letter: its width, then its strokes as x,y pairs. "~" makes a stroke a smooth curve. Capitals reach from 0 to the
-line at 8, small letters from 3; tails go down to 10."""
+Each letter has its width, followed by its strokes as x,y pairs. A stroke that begins with "~" is a smooth curve.
+Capitals reach from 0 to the line at 8, and small letters begin at 3. Tails go down to 10."""
 import math
 
 from paint import Canvas
@@ -92,7 +92,7 @@ STROKES = {
 
 
 def curve(points, steps=6):
-    """A smooth line through all points."""
+    """Returns a smooth line through all points."""
     closed = points[0] == points[-1]
     result = []
     for i in range(len(points) - 1):
@@ -112,14 +112,14 @@ def curve(points, steps=6):
 
 
 def strokes(letter):
-    """The letter's lines as lists of points."""
+    """Yields the letter's lines as lists of points."""
     for text in STROKES[letter][1:]:
         points = [tuple(map(float, pair.split(','))) for pair in text.lstrip('~').split()]
         yield curve(points) if text[0] == '~' else points
 
 
 def distance(x, y, lines):
-    """The distance from a point to the nearest stroke."""
+    """Returns the distance from a point to the nearest stroke."""
     best = 1e9
     for points in lines:
         for (x0, y0), (x1, y1) in zip(points, points[1:]):
@@ -130,7 +130,8 @@ def distance(x, y, lines):
 
 
 def draw_letter(letter, size, pen, margin=2):
-    """A canvas whose cover is the letter's ink; `size` pixels for each unit. Straight stems fall on whole pixels."""
+    """Returns a canvas that is covered where the letter has ink, with `size` pixels for each unit.
+    Straight stems fall on whole pixels."""
     width = math.ceil(STROKES[letter][0] * size) + 2 * margin
     canvas = Canvas(width, math.ceil(10.6 * size) + 2 * margin)
     lines = [[((x - 0.4) * size, (y - 0.05) * size) for x, y in line] for line in strokes(letter)]

@@ -1,7 +1,7 @@
-"""The title's letters, folded from strips of paper."""
+"""Draws the title's letters as if they were folded from strips of paper."""
 from paint import Canvas, mix, rgb
 
-# Strips from corner to corner on a grid 6 high; each letter's width first.
+# Each letter has its width, followed by its strips, which run from corner to corner on a grid that is 6 high.
 LETTERS = {
     'E': (4.0, [(4, 0), (0, 0), (0, 6), (4, 6)], [(0, 3), (3.2, 3)]),
     'M': (5.4, [(0, 6), (0, 0), (2.7, 3.4), (5.4, 0), (5.4, 6)]),
@@ -27,7 +27,7 @@ def dot(a, b, c):
 
 
 def letter(name, unit, colors):
-    """Lights each strip by its direction. Where strips overlap, the upper one casts a shadow."""
+    """Draws a letter. Each strip is lit by its direction. Where strips overlap, the upper one casts a shadow."""
     light, middle, dark = shades(colors)
     width = unit * 1.3
     canvas = Canvas(round(LETTERS[name][0] * unit + width + 2 * MARGIN), round(6 * unit + width + 2 * MARGIN))
@@ -68,7 +68,7 @@ def letter(name, unit, colors):
 
 
 def all_letters():
-    """(name, canvas) for every picture that the title needs."""
+    """Yields (name, canvas) for every picture that the title needs."""
     for name in 'EMBR':
         yield f'warm_{name}', letter(name, 7.2, 'warm')
     yield 'and', letter('&', 4.6, 'plain')

@@ -1,7 +1,7 @@
 """Folds the scenery: models.py models.h
 
-The camera looks down the river and never turns far, so things have a front and no back. A face is three corners, its
-material and how much light it gets; y points up here and down in the result."""
+The camera looks down the river and never turns far, so things have a front and no back. A face has three corners, a
+material, and a number that says how much light it gets. y points up in this file, and down in the result."""
 import sys
 
 MATERIALS = SHORE, MEADOW, WOOD, HILL, BARK, WALL, ROOF, STONE = range(8)
@@ -24,11 +24,11 @@ class Model:
         return self
 
     def quad(self, a, b, c, d, material, tone):
-        """a b above c d."""
+        """Adds a quad of two faces, with the corners a and b above c and d."""
         return self.face(a, b, c, material, tone).face(b, d, c, material, tone)
 
     def ridge(self, top, left, fold, right, material, light=LIT, shade=DIM):
-        """Two faces that meet in a fold toward the viewer."""
+        """Adds two faces that meet in a fold toward the viewer."""
         return self.face(top, fold, left, material, light).face(top, right, fold, material, shade)
 
 
@@ -106,7 +106,7 @@ def house():
 
 
 def lamp():
-    """The lantern's light is added by the program when it burns."""
+    """A lantern on a pole. Its light is added by the program while it burns."""
     model = Model('lamp')
     model.quad((-9, 330), (9, 330), (-13, -30), (13, -30), BARK, DIM)
     model.face((0, 460), (44, 420), (-44, 420), ROOF, LIT)
@@ -132,7 +132,7 @@ def gate():
 
 
 def lighthouse():
-    """On its rock in the sea. harbour/harbour.c relies on the lantern's height."""
+    """A lighthouse on its rock in the sea. harbour/harbour.c relies on the height of its lantern."""
     model = Model('lighthouse')
     ground = [(-900, -40), (-640, 150, -60), (-260, 240, -160), (240, 250, -160), (620, 120, -60), (880, -40)]
     for i, (a, b) in enumerate(zip(ground, ground[1:])):
@@ -165,7 +165,7 @@ def crane_body():
     return model.face((6, 20, -90), (0, -10), (-8, 6, -20), WALL, FAIR)
 
 
-# In the order of assets/course.py.
+# These are in the order of assets/course.py.
 MODELS = [
     fir('fir', 1080, 520),
     birch(),
@@ -183,8 +183,8 @@ MODELS = [
 
 
 class Boat:
-    """The classic paper boat. It turns in every direction, so faces have a front, a normal for the light, and show a
-    piece of the sheet of music that it is folded from."""
+    """The classic paper boat. It turns in every direction, so each face has a front, a normal for the light, and a
+    piece of the sheet of music that the boat is folded from."""
 
     SIZE = 1.45
 

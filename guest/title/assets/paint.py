@@ -1,4 +1,5 @@
-"""A small painter: smooth polygons, strokes and glows on a canvas of red, green, blue and cover, all from 0 to 1."""
+"""Paints smooth polygons, strokes and glows on a canvas. Its pixels have red, green,
+blue and cover, all from 0 to 1."""
 import math
 import struct
 import zlib
@@ -68,7 +69,7 @@ class Canvas:
                     self.blend(x, y, color(x, y) if callable(color) else color, min(cover, 1.0) * strength)
 
     def line(self, points, width, color, strength=1.0):
-        """A stroke with round joints."""
+        """Draws a stroke with round joints."""
         for (x0, y0), (x1, y1) in zip(points, points[1:]):
             length = math.hypot(x1 - x0, y1 - y0) or 1
             nx, ny = (y0 - y1) / length * width / 2, (x1 - x0) / length * width / 2
@@ -82,7 +83,7 @@ class Canvas:
         self.fill(circle(x, y, radius), color, strength)
 
     def each(self, shade):
-        """Paints every pixel: shade(x, y) gives (red, green, blue) or (red, green, blue, cover)."""
+        """Paints every pixel with the result of shade(x, y): (red, green, blue) or (red, green, blue, cover)."""
         for y in range(self.height):
             for x in range(self.width):
                 color = shade(x, y)
@@ -113,14 +114,14 @@ def rgb(text):
 
 
 def noise(x, y, seed=0):
-    """One fixed random number from 0 to 1 for each place."""
+    """Returns a random number from 0 to 1, which is always the same for the same place and seed."""
     n = (x * 374761393 + y * 668265263 + seed * 2147483647) & 0xFFFFFFFF
     n = ((n ^ n >> 13) * 1274126177) & 0xFFFFFFFF
     return ((n ^ n >> 16) & 0xFFFF) / 65535
 
 
 def smooth_noise(x, y, period, seed=0):
-    """Interpolates noise() between places. Repeats after `period` steps."""
+    """Interpolates noise() between whole coordinates. The result repeats after `period` steps."""
     x0, y0 = math.floor(x), math.floor(y)
     fx, fy = x - x0, y - y0
     fx, fy = fx * fx * (3 - 2 * fx), fy * fy * (3 - 2 * fy)
@@ -131,7 +132,7 @@ def smooth_noise(x, y, period, seed=0):
 
 
 def write_png(path, width, height, rows):
-    """rows: bytes of red, green, blue for each line."""
+    """Writes a PNG file. `rows` holds the bytes of each line: red, green and blue for each pixel."""
 
     def chunk(kind, data):
         return struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))

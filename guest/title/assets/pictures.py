@@ -14,8 +14,8 @@ SKY_PALETTE, FAR_HILLS_PALETTE, NEAR_HILLS_PALETTE = (0, 240), (0, 496), (16, 49
 
 
 def sky():
-    """Indexes: 1 to 32 from the zenith to the horizon, 33 to 39 clouds from shadow to light, 40 their cut edge,
-    41 to 72 stars in front of 1 to 32."""
+    """Paints the sky. The colors 1 to 32 are the sky from the zenith to the horizon, 33 to 39 clouds from shadow to
+    light, 40 the clouds' cut edge, and 41 to 72 stars in front of 1 to 32."""
     width, height = 256, 128
     pixels = []
     for y in range(height):
@@ -59,7 +59,8 @@ def sky():
 
 
 def hills(width, height, peaks, seed):
-    """Folded paper mountains. Indexes: 1 the cut edge, 2 to 8 the lit side from top to foot, 9 to 15 the other."""
+    """Paints mountains of folded paper. Color 1 is the cut edge, 2 to 8 are the lit side from top to
+    foot, and 9 to 15 the other side."""
     pixels = [0] * (width * height)
     order = sorted(range(peaks), key=lambda i: noise(i, 0, seed))
     for i in order:
@@ -81,7 +82,7 @@ PAPER = [13, 14, 15, 16, 17, 18]  # of 31; 16 leaves a color as it is
 
 
 def paper():
-    """Fibers and faint creases, for everything that is folded."""
+    """Paints fibers and faint creases, for everything that is folded."""
     pixels = []
     for y in range(64):
         for x in range(64):
@@ -92,7 +93,7 @@ def paper():
 
 
 def water():
-    """Long soft ripples: 64 x 64, repeated once below, so that the water can flow."""
+    """Paints long soft ripples of 64 x 64 pixels. They are repeated once below, so that the water can flow."""
     canvas = Canvas(64, 128, (0, 0, 0))
 
     def shade(x, y):
@@ -108,7 +109,7 @@ def water():
 
 
 def glitter():
-    """Short bright strokes that are added to the water."""
+    """Paints short bright strokes that are added to the water."""
     canvas = Canvas(64, 128, (0, 0, 0))
     for i in range(26):
         x, y, w = noise(i, 1) * 64, noise(i, 2) * 64, 3 + 7 * noise(i, 3)
@@ -120,7 +121,7 @@ def glitter():
 
 
 def sheet():
-    """What the boat is folded from: a page of music, staves running along the boat."""
+    """Paints the sheet that the boat is folded from: a page of music, with staves that run along the boat."""
     canvas = Canvas(64, 64, (0.97, 0.94, 0.86))
     ink = (0.45, 0.38, 0.42)
     for stave in range(3):
@@ -144,7 +145,7 @@ def sheet():
 
 
 def ember(frame):
-    """The flame in one of the four frames of its flicker."""
+    """Paints the flame in one of the four frames of its flicker."""
     canvas = Canvas(32, 44)
     turn = 2 * math.pi * frame / 4
     outer, middle, inner, core = rgb('e8501c'), rgb('ff8a28'), rgb('ffc848'), rgb('fff0b0')
@@ -174,7 +175,7 @@ def ember(frame):
 
 
 def face(mood):
-    """Eyes and mouth for the flame."""
+    """Paints the flame's eyes and mouth."""
     canvas = Canvas(16, 12)
     ink, light, cheek = rgb('5a1c10'), rgb('fff8e0'), rgb('ff7040')
     for x in (3.5, 12.5):
@@ -199,7 +200,7 @@ def face(mood):
 
 
 def halo():
-    """A wide soft light in 32 steps, grained so that they don't show."""
+    """Paints a wide soft light in 32 steps, with a grain that hides the steps."""
     size, pixels = 128, []
     for y in range(size):
         for x in range(size):
@@ -210,7 +211,7 @@ def halo():
 
 
 def note_sign():
-    """An eighth note of light."""
+    """Paints an eighth note of light."""
     canvas = Canvas(24, 32, (0, 0, 0))
     for grow, strength in ((5, 0.2), (2.6, 0.4), (0, 1.0)):
         canvas.fill(
@@ -241,7 +242,7 @@ def fish():
 
 
 def ring():
-    """A circle on the water; drawn flat, it spreads."""
+    """Paints a circle that spreads on the water. The program draws it lying flat."""
     canvas = Canvas(64, 64, (0, 0, 0))
 
     def shade(x, y):
@@ -281,7 +282,7 @@ RIM = rgb('2a1838')
 
 
 def sun():
-    """A rosette of pleated paper."""
+    """Paints the sun, a rosette of pleated paper."""
     canvas = Canvas(52, 52)
     folds = 20
     for i in range(folds):
@@ -296,8 +297,9 @@ def sun():
 
 
 def letter_picture(memory, letter, size, pen):
-    """Indexes: 1 the rim's soft edge, 2 the rim, from 3 the ink. The program draws all rims of a text first, with a
-    palette of their own, so that no letter's rim covers its neighbor's ink."""
+    """Adds the picture of a letter. Color 1 is the rim's soft edge, 2 the rim, and all from 3 on are
+    ink. The program draws all rims of a text first, with a palette of their own, so that no letter's
+    rim covers its neighbor's ink."""
     ink = letters.draw_letter(letter, size, pen)
     rim = letters.draw_letter(letter, size, pen + 2.0)
     indexes = [
@@ -324,7 +326,7 @@ def glow(size, core=0.0, power=2.0):
 
 
 def card_icon(frame):
-    """The boat with its flame, 16 x 16, for the console's card screen."""
+    """Paints the boat with its flame, 16 x 16, for the console's card screen."""
     canvas = Canvas(16, 16, rgb('30244c'))
     canvas.fill([(0, 13), (16, 13), (16, 16), (0, 16)], rgb('5a78c8'))
     lean = (-0.8, 0, 0.8)[frame]
@@ -354,7 +356,7 @@ def write_icons(path):
 
 
 def write_small_letters(path, uploads):
-    """Writes the letters that are built into the program, for messages before it has read any file."""
+    """Writes the letters that are built into the program. It needs them for messages before it has read any file."""
     with open(path, 'w') as file:
         file.write('/* Written by assets/pictures.py. */\nstatic const u32 s_small_letters[] = {\n')
         for at in range(0, len(uploads), 32):

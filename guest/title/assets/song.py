@@ -1,7 +1,7 @@
-"""The song: a barcarolle in 6/8. The river is its staff: one eighth note is one row of the river. Run with a file name,
-this writes the music for the program.
+"""The song, a barcarolle in 6/8. The river is its staff: one eighth note is one row of the river. If this file is run
+with a file name, it writes the music for the program.
 
-A bar is written as notes with their lengths in eighths, "B4:2 D5:1 G5:3"; a rest is "-:6"."""
+A bar is written as notes with their lengths in eighths, such as "B4:2 D5:1 G5:3". A rest is "-:6"."""
 
 import sys
 
@@ -11,12 +11,12 @@ PITCHES = {'C': 0, 'D': 2, 'E': 4, 'F': 5, 'G': 7, 'A': 9, 'B': 11}
 
 
 def pitch(name):
-    """'F#4' in semitones; C4 is 60."""
+    """Returns the pitch of a note such as 'F#4' in semitones. C4 is 60."""
     return 12 * (int(name[-1]) + 1) + PITCHES[name[0]] + name.count('#') - name[1:].count('b')
 
 
 def notes(text, start=0, up=0):
-    """[(when, pitch, length)] in eighths."""
+    """Returns the notes as tuples (when, pitch, length), in eighths."""
     result, at = [], start
     for bar in text.split('|'):
         begin = at
@@ -63,7 +63,7 @@ CHORDS = {
 
 
 class Verse:
-    """`lines` names the tune's lines in the order in which they are sung."""
+    """A verse of the song. `lines` names the tune's lines in the order in which they are sung."""
 
     def __init__(self, name, tune, lines, up, start):
         self.name, self.up, self.start = name, up, start
@@ -96,7 +96,7 @@ LAYERS = ALWAYS, SECOND, THIRD = 0, 1, 2  # the others join when the player sing
 
 
 class Score:
-    """Events as the program plays them: (when, length, sound, pitch, volume, pan, layer)."""
+    """A list of events as the program plays them: (when, length, sound, pitch, volume, pan, layer)."""
 
     def __init__(self):
         self.events = []
@@ -107,7 +107,7 @@ class Score:
         )
 
     def harp(self, when, chord, volume=50):
-        """Up and down the chord, once a bar."""
+        """Plays the chord up and down, once per bar."""
         tones = [chord[0] + 12, chord[1] + 12, chord[2], chord[0] + 24, chord[2], chord[1] + 12]
         for i, tone in enumerate(tones):
             self.play(when + i, 4, 'harp', tone, volume + (12 if i in (0, 3) else 0) - 4 * (i == 5), 34 + 12 * i)
@@ -186,7 +186,7 @@ def river_song():
 
 
 def title_song():
-    """The evening's tune as a music box plays it."""
+    """Returns the evening's tune as a music box plays it."""
     score = Score()
     bridge(score, 0, 'G C', soft=16)
     at = 2 * EIGHTHS_A_BAR
@@ -203,7 +203,7 @@ def title_song():
 
 
 def harbour_song():
-    """Home: everybody sings the first lines once more."""
+    """Returns the song of the harbour, in which everybody sings the first lines once more."""
     score = Score()
     at = 0
     for turn, line in enumerate((2, 3, 0, 1)):

@@ -1,4 +1,4 @@
-"""Makes every instrument and noise from arithmetic and packs them as the sound chip plays them:
+"""Computes every instrument and noise, and packs them in the sound chip's format:
 sounds.py SOUNDS.BIN sounds.h sound_table.h [FOLDER for WAVs to listen to]"""
 import math
 import random
@@ -12,7 +12,7 @@ BLOCK = adpcm.BLOCK  # samples; loops begin and end between blocks
 
 
 def envelope(samples, attack=0.002, end=0.02):
-    """Fades both ends, so that they don't click."""
+    """Fades both ends of a sound, so that they don't click."""
     rise, fall = int(attack * RATE), int(end * RATE)
     count = len(samples)
     return [s * min(1, (i + 1) / rise, (count - i) / fall) for i, s in enumerate(samples)]
@@ -24,12 +24,12 @@ def level(samples, peak):
 
 
 def partials(seconds, frequency, parts):
-    """parts: (multiple, strength, how fast it fades)"""
+    """Adds up partial tones. `parts` has (multiple of the frequency, strength, how fast it fades) for each of them."""
     count = int(seconds * RATE)
     result = [0.0] * count
     for multiple, strength, fade in parts:
         turn, decay = 2 * math.pi * frequency * multiple / RATE, math.exp(-fade / RATE)
-        # A damped wave from the two samples before.
+        # In a damped wave, each sample follows from the two samples before.
         a, b = 2 * decay * math.cos(turn), -decay * decay
         old, older = 0.0, -strength * math.sin(turn) / decay
         for i in range(count):
@@ -39,7 +39,7 @@ def partials(seconds, frequency, parts):
 
 
 def noise(seconds, soft, seed=1):
-    """White noise through a low pass; soft: 0 hissing to 1 rumbling."""
+    """Returns white noise after a low-pass filter. `soft` goes from 0, which hisses, to 1, which rumbles."""
     luck, value, result = random.Random(seed), 0.0, []
     for _ in range(int(seconds * RATE)):
         value += (luck.uniform(-1, 1) - value) * (1 - soft)
@@ -55,7 +55,8 @@ def fade(samples, speed, swell=0.0):
 
 
 def pluck(seconds, frequency, soft, seed):
-    """A string: noise that repeats, smoothed each time. That shortens each repetition by half a sample."""
+    """Returns the sound of a string: noise that repeats and is smoothed each time. Smoothing shortens
+    each repetition by half a sample."""
     luck = random.Random(seed)
     length = int(RATE / frequency)
     string = [luck.uniform(-1, 1) for _ in range(length)]
@@ -72,13 +73,14 @@ def pluck(seconds, frequency, soft, seed):
 
 
 def loop(blocks, waves):
-    """A tone without an end. waves: (cycles in the whole loop, strength, phase)"""
+    """Returns a tone that can be repeated without an end. `waves` has (cycles in the whole loop,
+    strength, phase) for each part."""
     count = blocks * BLOCK
     return [sum(s * math.sin(2 * math.pi * (c * i / count + p)) for c, s, p in waves) for i in range(count)]
 
 
 def seamless(samples, overlap):
-    """Noise as a loop: its end fades into its beginning."""
+    """Turns noise into a loop, by fading its end into its beginning."""
     count = (len(samples) - overlap) // BLOCK * BLOCK
     return [
         samples[i]
@@ -89,7 +91,7 @@ def seamless(samples, overlap):
 
 
 def pitch_of(frequency):
-    """Returns the pitch in semitones; C4 is 60."""
+    """Returns the pitch of a frequency in semitones. C4 is 60."""
     return 69 + 12 * math.log2(frequency / 440)
 
 
@@ -128,7 +130,7 @@ def crickets():
 
 
 def rustle():
-    """Paper being folded."""
+    """Returns the sound of paper being folded."""
     luck, result = random.Random(5), [0.0] * int(0.3 * RATE)
     for _ in range(70):
         start, strength = int(luck.random() ** 1.4 * 0.27 * RATE), luck.uniform(0.2, 1)
@@ -151,9 +153,10 @@ C4 = 261.626
 
 
 def make_all():
-    """name: (samples, frequency or 0, does it loop, loudness, attack-decay and sustain-release words)"""
-    keep = (0x80FF, 0x5FC7)  # at once, stays, fades quickly when released
-    swell = (0xB4FF, 0x5FCF)  # comes and goes slowly
+    """Returns all sounds by name: (samples, frequency or 0, whether the sound loops, loudness,
+    attack-decay and sustain-release words)."""
+    keep = (0x80FF, 0x5FC7)  # starts at once, stays, and fades quickly when released
+    swell = (0xB4FF, 0x5FCF)  # swells and fades slowly
     pick = (0x80FF, 0x5FCE)  # rings on when released
     plucked = (0x80C8, 0xCE0A)  # a loop that dies away
     flute_tone, flute_pitch = flute()

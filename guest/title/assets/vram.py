@@ -11,14 +11,14 @@ PALETTE_ROWS = list(range(241, 256)) + list(range(497, 512))  # row 240 and 496 
 
 
 def word(color, see_through=False):
-    """Converts a color of 0 to 1 to a pixel; never 0, which isn't drawn."""
+    """Converts a color, whose parts are from 0 to 1, to a pixel. The result is never 0, because 0 isn't drawn."""
     r, g, b = (max(0, min(31, int(c * 31 + 0.5))) for c in color[:3])
     value = r | g << 5 | b << 10
     return value | (SEE_THROUGH if see_through else 0) or 0x0421
 
 
 def ramp(see_through=True):
-    """Sixteen grays for pictures that get their color when they are drawn."""
+    """Returns a palette of grays, for pictures that get their color when they are drawn."""
     return [0] + [word((i / 15,) * 3, see_through) for i in range(1, 16)]
 
 
@@ -47,8 +47,8 @@ class VideoMemory:
     def __init__(self):
         self.uploads = []  # (x, y, width in words, rows of bytes)
         self.palettes = {}  # words -> (x, y)
-        # (page x, page y) -> shelves [[y, height, next u]]; None where pictures mustn't be: shore/film.c shows the film
-        # from there.
+        # Maps (page x, page y) to the page's shelves, [[y, height, next u]]. Pages with None must stay free of
+        # pictures, because shore/film.c shows the film from there.
         self.pages = {(x, 0): None for x in range(512, 832, 64)}
         self.entries = []  # (name, page, palette, u, v, width, height)
         self.next_wide = LAST_PAGE_X
@@ -64,7 +64,7 @@ class VideoMemory:
         return self.palettes[words]
 
     def place(self, width, height):
-        """Finds room in the 4-bit pages, which are filled in shelves. Widths are whole words."""
+        """Finds room in the 4-bit pages, which are filled in shelves. Widths are rounded up to whole words."""
         width = (width + 3) // 4 * 4
         for x in range(FIRST_PAGE_X, LAST_PAGE_X + 1, PAGE_WORDS):
             for y in (0, 256):
@@ -82,8 +82,8 @@ class VideoMemory:
         raise ValueError('video memory is full')
 
     def add(self, name, width, height, indexes, palette):
-        """indexes: one row after the other; palette: up to 16 words, or the place (x, y) of one that the program
-        writes."""
+        """Adds a picture of up to 16 colors. `indexes` has one row after the other. `palette` has up to 16 words, or is
+        the place (x, y) of a palette that the program writes."""
         px, py, u, v = self.place(width, height)
         rows = []
         for y in range(height):
@@ -124,7 +124,7 @@ class VideoMemory:
     # ---- Ways from a canvas to indexes ----
 
     def add_ramp(self, name, canvas, see_through=True):
-        """Adds a picture with brightness alone, for light that is added or tinted."""
+        """Adds a picture that only has brightness, for light that is added or tinted."""
         indexes = [min(15, int((r + g + b) / 3 * a * 15 + 0.5)) for r, g, b, a in canvas.pixels]
         self.add(name, canvas.width, canvas.height, indexes, ramp(see_through))
 
@@ -184,5 +184,6 @@ class VideoMemory:
 
 
 def grain(x, y):
-    """A threshold from 0 to 1 that is even over any small neighborhood, without a visible pattern."""
+    """Returns a threshold from 0 to 1. Thresholds are spread evenly over any small
+    neighborhood, without a visible pattern."""
     return (52.9829189 * ((0.06711056 * x + 0.00583715 * y) % 1)) % 1 * 0.85 + noise(x, y, 9) * 0.15

@@ -29,7 +29,8 @@ def edges(words):
 
 
 def sides(words):
-    """Things are in sight if -edge < aside < edge: each of the two comparisons has the edge as one operand."""
+    """Finds the two comparisons in camera_sees(). Things are in sight if -edge < aside < edge, so each
+    comparison has the edge as one operand."""
     compares = [(a, w) for a, w in words if w >> 26 == 0 and w & 0x7FF == SLT]
     if len(compares) != 2:
         sys.exit("camera_sees() isn't compiled as it was")

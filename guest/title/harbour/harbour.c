@@ -1,4 +1,4 @@
-/* Where voyages end: at the lighthouse, or somewhere on the river with the flame gone out. */
+/* The last scene of a voyage. It plays at the lighthouse or, if the flame went out, somewhere on the river. */
 #include "guest/lib/kernel.h"
 #include "guest/title/boat.h"
 #include "guest/title/course.h"
@@ -19,12 +19,12 @@
 
 enum { SONG_SPEED = 28 };
 enum { LIGHTHOUSE_Z = (ROWS_BEHIND + LIGHTHOUSE_ROW) * ROW, LANTERN_HEIGHT = 1905, TOWER_ASIDE = 900 };
-enum { GLIDE = 420, LEAP = 470, KINDLED = 550, PANEL = 690, ADRIFT_PANEL = 200 }; /* when what happens, in frames */
+enum { GLIDE = 420, LEAP = 470, KINDLED = 550, PANEL = 690, ADRIFT_PANEL = 200 }; /* when each event begins, in frames */
 
 static u32 s_ticks;
 static i32 s_tower_x, s_tower_y;
 
-/* From 0 to ONE between two times, slowing down toward the end. */
+/* Returns a value that rises from 0 to ONE between two times, and slows down toward the end. */
 static i32 eased(i32 start, i32 end) {
     i32 rest = ONE - clamp(((i32)s_ticks - start) * ONE / (end - start), 0, ONE);
     return ONE - (rest * rest >> 12);
@@ -58,7 +58,7 @@ static void draw_beam(void) {
                        color_scale(0x205070, strength));
 }
 
-/* Ember's way from the boat to the lantern. */
+/* Draws Ember's leap from the boat to the lantern. */
 static void draw_leap(const Boat* boat) {
     i32 part = clamp(((i32)s_ticks - LEAP) * ONE / (KINDLED - LEAP), 0, ONE);
     i32 x = boat->x + ((s_tower_x - boat->x) * (part >> 4) >> 8);
@@ -75,7 +75,7 @@ static void draw_leap(const Boat* boat) {
     if (s_ticks % 3 == 0) sparks_throw(1, x, y, z, 8, 0x3090FF);
 }
 
-/* The ships that found their way. */
+/* Draws the ships that find their way by the light. */
 static void draw_ships(void) {
     for (int i = 0; i < 4; i++) {
         i32 part = eased(KINDLED + 60 + i * 70, KINDLED + 700 + i * 90);
@@ -124,7 +124,7 @@ static void draw_adrift(int steps) {
                  .z = z,
                  .yaw = (i32)s_ticks * 2,
                  .roll = sine((i32)s_ticks * 23) * 60 >> 12};
-    Camera camera = {.x = boat.x - (eased(0, ADRIFT_PANEL + 60) * 460 >> 12), /* the panel is on the left */
+    Camera camera = {.x = boat.x - (eased(0, ADRIFT_PANEL + 60) * 460 >> 12), /* leaves room for the panel on the left */
                      .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12),
                      .z = z - 1450,
                      .pitch = 78};
@@ -142,7 +142,7 @@ static int s_best;
 static void enter_logbook(void) {
     save_load();
     int better = g_voyage.score > g_logbook.score;
-    s_best = better && (g_voyage.arrived || g_logbook.score); /* a first try that failed is no feat */
+    s_best = better && (g_voyage.arrived || g_logbook.score); /* a failed first voyage doesn't count as a record */
     if (better) g_logbook.score = g_voyage.score;
     if (g_voyage.notes > g_logbook.notes) g_logbook.notes = g_voyage.notes;
     if (g_voyage.lamps > g_logbook.lamps) g_logbook.lamps = g_voyage.lamps;
@@ -158,7 +158,7 @@ static const char* share(u32 part, u32 whole) {
     return strcat(text, text_of_number(whole, 1));
 }
 
-enum { CHOICES_AGE = 110 }; /* in frames after the results appear */
+enum { CHOICES_AGE = 110 }; /* frames between the results and the choices below them */
 enum { ONCE_MORE, TO_SHORE, CHOICES };
 static int s_choice;
 
@@ -169,7 +169,8 @@ static void draw_results(i32 age) {
     draw_box(LAYER_PANEL, LEFT, top, WIDTH, 144, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     for (int i = 0; i < 4; i++) {
-        i32 shown = age - i * 24; /* the first appears with the panel, so that a wide picture moves both to the same side */
+        /* The first row appears together with the panel, so that a wide picture moves both to the same side. */
+        i32 shown = age - i * 24;
         if (shown < 0) continue;
         int y = top + 10 + i * 17;
         const u32 values[] = {g_voyage.notes, g_voyage.lamps, g_voyage.longest, g_voyage.score};
@@ -222,7 +223,7 @@ static Scene harbour(Scene scene) {
             leaving = yes;
         }
         if (yes && s_ticks > 60 && s_ticks < panel) s_ticks = panel;
-        /* The card was exchanged, or a savestate from the middle of writing was loaded. */
+        /* Writing fails if the card was exchanged, or if a savestate from the middle of writing was loaded. */
         if (!tried_again && save_state() == SAVE_FAILED) {
             tried_again = 1;
             save_store();

@@ -13,8 +13,8 @@ enum { SIGHT = 22, NOTICE = 10, ROWS = 600 };
 
 enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
 
-static u8 s_lit[ROWS];  /* by row, which has one lamp at most */
-static int s_far_lamps; /* how many rows ahead lamps may still light up by themselves */
+static u8 s_lit[ROWS];  /* set for rows whose lamp is lit; a row has at most one */
+static int s_far_lamps; /* number of rows ahead in which lamps may light up by themselves */
 static int s_pause;
 
 void banks_begin(void) {
@@ -76,7 +76,7 @@ i32 banks_next(ThingKind kind) {
     return 1 << 20;
 }
 
-/* Lamps stand where their row does, though the river may bend on the way to the next one. */
+/* Draws a lamp. Its place depends on its own row alone, even if the river bends on the way to the next one. */
 static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
     const Row* row = course_row(thing->row);
     i32 x = row->middle + thing->x, level = row->level, y = level + thing->y;
@@ -86,7 +86,7 @@ static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
     glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330, color_scale(0x1848A0, flicker));
 }
 
-/* Foam where the water goes over an edge, and mist from below. */
+/* Draws a waterfall as foam at the edge, and mist that rises from below. */
 static void draw_fall(int row, u32 ticks) {
     i32 lip = (row + 1) * ROW - 130, level = course_row(row)->level, middle = course_middle(lip);
     for (int i = -2; i <= 2; i++) {
@@ -96,25 +96,25 @@ static void draw_fall(int row, u32 ticks) {
     }
 }
 
-/* A fish jumps over the river in front of the boat now and then. */
+/* Makes a fish jump over the river in front of the boat now and then. */
 static void draw_fish(u32 ticks) {
     enum { EVERY = 520, FLIGHT = 54, WIDTH = 400, AHEAD = 1700, HEIGHT = 460 };
     const Picture* picture = &g_pictures[PICTURE_FISH];
-    static i32 s_z; /* where it jumps */
+    static i32 s_z; /* where the fish jumps */
     i32 age = (i32)(ticks % EVERY), side = ticks / EVERY & 1 ? 1 : -1;
     if (age > FLIGHT) return;
     if (age < 2) {
         s_z = g_sailor.boat.z + AHEAD;
         sound_play(SOUND_PLOP, 4, 40, PAN_MIDDLE - side * 40, ITSELF);
     }
-    i32 way = age * 2 - FLIGHT; /* from -FLIGHT to FLIGHT */
+    i32 way = age * 2 - FLIGHT; /* progress of the jump, from -FLIGHT to FLIGHT */
     i32 x = course_middle(s_z) + side * way * 16, level = course_level(s_z);
     i32 height = HEIGHT - HEIGHT * way / FLIGHT * way / FLIGHT;
     flat_draw(PICTURE_RING, course_middle(s_z) - side * FLIGHT * 16, level, s_z, 150 + age * 9, 0,
               color_scale(g_light.water_far, 250 - age * 4));
     ScreenPoint point = camera_project(x, level - height, s_z);
     if (!point.depth) return;
-    i32 lean = way * 10; /* up, then down */
+    i32 lean = way * 10; /* the fish points up first, then down */
     draw_turned(layer_of_depth(point.depth), picture, point.x, point.y, side < 0 ? -lean : TURN / 2 + lean,
                 camera_scale(WIDTH, point.depth) * ONE / picture->width, PLAIN, BLEND_HALF);
 }
@@ -122,7 +122,8 @@ static void draw_fish(u32 ticks) {
 void banks_draw(u32 ticks) {
     enum { FALL = 150 };
     draw_fish(ticks);
-    int first = (g_sailor.boat.z - 2000) / ROW; /* mist hangs behind its row, and is in sight until the camera has passed it */
+    /* Mist hangs behind its row, so it stays in sight until the camera has passed it. */
+    int first = (g_sailor.boat.z - 2000) / ROW;
     for (int row = first; row < first + SIGHT; row++) {
         if (course_row(row + 1)->level - course_row(row)->level > FALL) draw_fall(row, ticks);
         for (const Thing* thing = course_things(row); thing->row == row; thing++) {

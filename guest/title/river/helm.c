@@ -1,9 +1,9 @@
-/* Steers the boat in the demo, which sings the whole tune. */
+/* Steers the boat in the demo so that it sings the whole tune. */
 #include "guest/title/geometry.h"
 #include "guest/title/river/river.h"
 
 Helm helm_by_itself(void) {
-    enum { HOP_AHEAD = 15 * 32, FULL_STEER = 130 }; /* half a hop's way in the gentle current */
+    enum { HOP_AHEAD = 15 * 32, FULL_STEER = 130 }; /* HOP_AHEAD is half the distance of a hop in the gentle current */
     const TuneNote* note = tune_next();
     i32 goal = note ? note->x : 0;
     /* The boat glides on for some ten steps after the helm is released. */

@@ -1,14 +1,14 @@
-/* Hints for the player, shown when they are needed, one at a time. */
+/* Shows hints to the player when they are needed, one at a time. */
 #include "guest/title/draw.h"
 #include "guest/title/overlay.h"
 #include "guest/title/river/river.h"
 #include "guest/title/text.h"
 
-enum { SHOWN_TIME = 200 };                      /* at least, in steps */
-enum { FIRST_ROW = 6, LEARNT = 3 /* notes */ }; /* of the steering hint */
+enum { SHOWN_TIME = 200 };          /* minimum time for a hint, in steps */
+enum { FIRST_ROW = 6, LEARNT = 3 }; /* row where the steering hint begins, and number of sung notes that end it */
 enum { LOG_NOTICE = 2 * 60 * 32, LAMP_NOTICE = 5 * ROW };
 
-/* The urgent ones first. */
+/* The hints, with the most urgent one first. */
 typedef enum Hint { HOP, FLAME, LAMPS, STEER, HINTS } Hint;
 static const char* const s_texts[HINTS] = {
     "Up or a button: hop over the log",
@@ -17,10 +17,10 @@ static const char* const s_texts[HINTS] = {
     "Left and right: steer along the tune",
 };
 
-static Hint s_hint; /* HINTS: none */
+static Hint s_hint; /* HINTS if no hint is shown */
 static int s_age;
 static u8 s_told[HINTS];
-static int s_log_hit; /* a log was hit, and the hint hasn't been shown since */
+static int s_log_hit; /* set if a log was hit and the hint hasn't been shown since */
 
 void hints_begin(void) {
     s_hint = HINTS;
@@ -47,11 +47,11 @@ void hints_step(void) {
     if (s_hint != HINTS && s_age++ < SHOWN_TIME) return;
     Hint next = 0;
     while (next != HINTS && !is_wanted(next)) next++;
-    /* The steering hint stays until steering is learned, then goes at once. */
+    /* The steering hint stays until the player has learned to steer, and then disappears at once. */
     if (next != STEER || s_hint != STEER) s_age = 0;
     s_hint = next;
     if (next == HINTS) return;
-    /* After hitting a log, the player is told again before the next one. */
+    /* After hitting a log, the player gets the hint again before the next one. */
     s_told[next] = next != HOP || !s_log_hit;
     if (next == HOP) s_log_hit = 0;
 }

@@ -26,7 +26,7 @@ void panel_note(const char* text) {
     s_note_age = 0;
 }
 
-enum { TOP = 20 }; /* below the host's messages */
+enum { TOP = 20 }; /* leaves room for the host's messages */
 
 static void draw_flames(void) {
     for (int i = 0; i < FLAMES; i++) {
@@ -36,7 +36,7 @@ static void draw_flames(void) {
     }
 }
 
-/* In from the right, out to the left. */
+/* Returns how far a text is from its place. It slides in from the right and out to the left. */
 static int slide(int age) {
     if (age < SLIDE) return (SLIDE - age) * (SLIDE - age);
     if (age > READ_TIME - SLIDE) return -(age - READ_TIME + SLIDE) * (age - READ_TIME + SLIDE);

@@ -14,7 +14,7 @@
 #include "pictures.h"
 #include "stages.h"
 
-enum { GENTLE = 32, SWIFT = 42 }; /* way in a frame: an eighth note in 16 frames, or in 12 */
+enum { GENTLE = 32, SWIFT = 42 }; /* distance per frame: an eighth note takes 16 frames, or 12 */
 enum { BEHIND_BOAT = 1450, ABOVE_WATER = 640, PITCH = 78 };
 enum { TOP_STEER = 36, GRAVITY = 2, HOP = 31, BANK = 170 };
 enum { DEMO_FRAMES = 44 * 60, RIVER_END = (DAWN_END + 12) * ROW };
@@ -104,7 +104,7 @@ static void move(Helm helm) {
         sound_play(SOUND_PLOP, 0, 90, PAN_MIDDLE, ITSELF);
         leave_ripple(10);
     }
-    if (sailor->afloat && level - sailor->y > 30) sailor->afloat = 0; /* over the edge of a fall */
+    if (sailor->afloat && level - sailor->y > 30) sailor->afloat = 0; /* the boat went over the edge of a fall */
     if (sailor->afloat) {
         sailor->y = level;
     } else {
@@ -123,7 +123,7 @@ static void move(Helm helm) {
 
 static const i16 s_flame_sizes[FLAMES + 1] = {0, 2000, 2750, 3500};
 
-/* How the boat lies in the water, and how Ember feels about it. */
+/* Sets how the boat lies in the water, and how Ember feels about it. */
 static void pose(u32 ticks) {
     Sailor* sailor = &g_sailor;
     Boat* boat = &sailor->boat;
@@ -199,7 +199,7 @@ static void announce(i32 before, i32 now) {
         if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
 }
 
-/* Runs a step of the game for each frame that has passed. The music says how far the river has carried the boat. */
+/* Runs one step of the game for each frame that has passed. The music determines how far the river has carried the boat. */
 static u32 sail(u32 ticks, int steps) {
     i32 from = g_sailor.way, to = music_way();
     for (int step = 1; step <= steps; step++) {
@@ -220,7 +220,7 @@ static u32 sail(u32 ticks, int steps) {
 enum { SAIL_ON, TO_SHORE, PAUSE_CHOICES };
 static void draw_pause(int choice, u32 ticks) {
     static const char* const choices[PAUSE_CHOICES] = {"Sail on", "Back to the shore"};
-    text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below what the panel says */
+    text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below the panel's messages */
     menu_draw(choices, PAUSE_CHOICES, choice, SCREEN_WIDTH / 2, 104, ticks);
 }
 
@@ -236,7 +236,7 @@ static Scene play(Scene scene) {
     printf(demo ? "demo\n" : "river\n");
     u32 ticks = 0;
     int steps = 1, pause = 0, choice = SAIL_ON, over = 0;
-    pads_look(); /* ignores what was pressed while the river was loaded */
+    pads_look(); /* ignores buttons that were pressed while the river was loaded */
     while (!over || !curtain_closed()) {
         pads_look();
         if (!pause) {

@@ -1,4 +1,4 @@
-/* The game itself: a way down the river, one eighth note a row. */
+/* The game itself: a voyage down the river. Each row of the river takes an eighth note. */
 #ifndef TITLE_RIVER_H
 #define TITLE_RIVER_H
 
@@ -10,19 +10,19 @@ enum { FLAMES = 3, HURT_TIME = 90 };
 
 typedef struct Sailor {
     Boat boat;
-    i32 way;    /* the song's clock */
-    i32 x, vx;  /* from the river's middle */
-    i32 y, vy;  /* in the world */
-    i32 flames; /* what is left of Ember */
-    i32 hurt;   /* steps until the next knock counts */
-    i32 twirl;  /* steps left of a turn around itself */
-    i32 joy;    /* steps for which Ember beams */
+    i32 way;    /* distance covered, in units of the music's clock */
+    i32 x, vx;  /* position and speed to the side, from the river's middle */
+    i32 y, vy;  /* height and vertical speed, in the world */
+    i32 flames; /* number of flames that Ember has left */
+    i32 hurt;   /* steps until the boat can be hurt again */
+    i32 twirl;  /* steps left of a full turn */
+    i32 joy;    /* steps for which Ember still beams */
     int afloat;
 } Sailor;
 
 extern Sailor g_sailor;
 
-/* Steering, by the pad or automatic. */
+/* Commands to the boat, from the pad or from helm_by_itself(). */
 typedef struct Helm {
     i32 steer;
     int hop;
@@ -32,28 +32,28 @@ Helm helm_by_itself(void);
 /* ---- The tune ---- */
 
 typedef struct TuneNote {
-    u16 when; /* in eighths */
+    u16 when; /* in eighth notes */
     i16 x;
     u8 pitch;
-    u8 last; /* of its line */
+    u8 last; /* set for the last note of a line */
 } TuneNote;
 
 void tune_begin(void);
 /* Sings or misses the notes that the boat has passed since the last call. */
 void tune_pass(void);
 void tune_draw(u32 ticks);
-/* The next note; null after the last. */
+/* Returns the next note, or null after the last one. */
 const TuneNote* tune_next(void);
 int tune_chain(void);
 
 /* ---- What stands in the river and beside it ---- */
 
 void banks_begin(void);
-void banks_pass(i32 from, i32 to); /* z */
+void banks_pass(i32 from, i32 to); /* handles everything that the boat passes between two z positions */
 void banks_draw(u32 ticks);
-/* Lets the next lamps light up one after the other. */
+/* Makes the next lamps light up one after the other. */
 void banks_light_up(void);
-/* How far it is to the next log or lamp; far away when none is in sight. */
+/* Returns the distance to the next log or lamp. If none is in sight, the distance is very large. */
 i32 banks_next(ThingKind kind);
 
 /* ---- The sailor's fortunes ---- */
@@ -70,8 +70,8 @@ void hints_log_passed(int hit);
 void hints_draw(void);
 
 void panel_begin(void);
-void panel_say(const char* text);  /* in large letters for a while */
-void panel_note(const char* text); /* in small ones, below the score */
+void panel_say(const char* text);  /* shows a text in large letters for a while */
+void panel_note(const char* text); /* shows a text in small letters below the score */
 void panel_draw(int steps);
 
 #endif

@@ -12,15 +12,15 @@
 enum { TUNE_NOTES = sizeof s_tune / sizeof *s_tune };
 enum { HANG_HEIGHT = 150, GRASP = 215, GRASP_HEIGHT = 330 };
 enum { SIGHT = 24 * ROW, POINTS = 10, SWIFT_POINTS = 15 };
-/* Notes in a row that bring in the other instruments. */
+/* Numbers of notes sung in a row that bring in the other instruments. */
 enum { SECOND_VOICE = 8, EVERYBODY = 20 };
 
-/* Missed notes with which a line still counts as sung. */
+/* Number of notes that can be missed in a line that still counts as sung. */
 enum { FORGIVEN = 1 };
 
 static int s_next;   /* the first note that the boat hasn't passed */
-static int s_chain;  /* sung without a gap */
-static int s_missed; /* since the line began */
+static int s_chain;  /* notes sung in a row */
+static int s_missed; /* notes missed in this line */
 
 void tune_begin(void) {
     s_next = s_chain = s_missed = 0;
@@ -30,7 +30,7 @@ void tune_begin(void) {
 int tune_chain(void) { return s_chain; }
 const TuneNote* tune_next(void) { return s_next < TUNE_NOTES ? &s_tune[s_next] : 0; }
 
-/* From warm gold for low notes to pale blue for high ones. */
+/* Returns a note's color, from warm gold for low notes to pale blue for high ones. */
 static u32 note_color(const TuneNote* note) {
     enum { LOWEST = 64, RANGE = 21 };
     i32 part = clamp((note->pitch - LOWEST) * 256 / RANGE, 0, 256);
@@ -87,7 +87,7 @@ void tune_pass(void) {
 
 /* ---- The picture ---- */
 
-/* A thread of light on the water from note to note. */
+/* Draws a thread of light on the water between two notes. */
 static void draw_thread(const ScreenPoint* a, const ScreenPoint* b, u32 color) {
     enum { WIDTH = 34 };
     int near = camera_scale(WIDTH, a->depth) / 2 + 1, far = camera_scale(WIDTH, b->depth) / 2 + 1;

@@ -2,11 +2,11 @@
 
 #include "guest/title/geometry.h"
 
-/* An AC code begins with zeros and a one; after them a few bits choose from a list of (zeros skipped, level), and the last bit
- * is the sign. */
+/* An AC code begins with zeros and a one. The number of zeros selects one of these lists. The next bits choose a pair of (zeros
+ * skipped, level) from the list, and the last bit is the sign. */
 typedef struct CodeList {
     u8 index_bits;
-    u8 first; /* in s_pairs */
+    u8 first; /* index of the list's first pair in s_pairs */
 } CodeList;
 
 #define PAIR(skip, level) ((skip) << 10 | (level))
@@ -107,7 +107,7 @@ static const u16 s_pairs[] = {
     PAIR(29, 1),
     PAIR(28, 1),
     PAIR(27, 1),
-    /* after 00100 */
+    /* pairs for codes that begin with 00100 */
     PAIR(13, 1),
     PAIR(0, 6),
     PAIR(12, 1),
@@ -118,13 +118,13 @@ static const u16 s_pairs[] = {
     PAIR(10, 1),
 };
 enum { FEWEST_ZEROS = 3, ESCAPE_ZEROS = 5, MOST_ZEROS = 11, BEHIND_00100 = 96 };
-/* By the number of zeros, from 3. */
+/* The lists, by the number of zeros from 3 on. */
 static const CodeList s_lists[] = {{2, 0}, {2, 4}, {0, 0}, {3, 8}, {4, 16}, {4, 32}, {4, 48}, {4, 64}, {4, 80}};
 
 enum { END_OF_BLOCK = 0xFE00 };
 
-/* Returns the code at the start of the window, with its length in the lowest 8 bits; 0 if there is none. The window needs at
- * least 17 bits. */
+/* Returns the code at the start of the window, with its length in the lowest 8 bits. Returns 0 if there is no valid code. The
+ * window needs at least 17 bits. */
 static u32 decode(u32 window) {
     u32 pair, length;
     if (window >> 30 == 2) return END_OF_BLOCK << 8 | 2;
@@ -141,7 +141,7 @@ static u32 decode(u32 window) {
     } else if (window >> 27 == 4) {
         pair = s_pairs[BEHIND_00100 + (window >> 24 & 7)], length = 8;
     } else {
-        /* The geometry engine counts zeros. */
+        /* The geometry engine counts leading zeros. */
         GTE_SET(30, window);
         __asm__ volatile("nop\n\tnop");
         u32 zeros = (u32)GTE_GET(31);
@@ -150,12 +150,12 @@ static u32 decode(u32 window) {
         length = zeros + 1 + list.index_bits;
         pair = s_pairs[list.first + (window >> (32 - length) & ((1u << list.index_bits) - 1))];
     }
-    /* The sign turns the level's ten bits into their negative. */
+    /* If the sign bit is set, the level, which has ten bits, is negative. */
     if (window >> (31 - length) & 1) pair = (pair & 0xFC00) | (-pair & 0x3FF);
     return pair << 8 | (length + 1);
 }
 
-/* Codes of up to 8 bits are looked up whole. */
+/* A table with all codes of up to 8 bits, indexed by the next 8 bits of the window. */
 #define SHORT_CODES ((u32*)0x1F800000)
 
 void bits_prepare(void) {
@@ -200,7 +200,7 @@ u32 bits_unpack(const void* frame, u32* to, u32 room) {
                 *code++ = (u16)(found >> 8);
                 DROP(found & 0xFF);
                 if (found >> 8 == END_OF_BLOCK) break;
-            } else if (window >> 26 == 1) { /* 000001: skip and level as they are */
+            } else if (window >> 26 == 1) { /* after 000001, the skip and the level follow as they are */
                 u32 skip = window >> 20 & 0x3F;
                 DROP(12);
                 *code++ = (u16)(skip << 10 | window >> 22);

@@ -17,11 +17,11 @@ enum { MOVIE_IN = 0, MOVIE_OUT = 1, BLOCK = 32 };
 
 enum { WIDTH = 320, HEIGHT = 176, TOP = 24, STRIP = 16 };
 enum { PICTURE_BYTES = WIDTH * HEIGHT * 2, CODE_WORDS = 0x5000 };
-/* Where the film's picture is in video memory while it is shown; assets/vram.py keeps the area free. */
+/* The place of the film's picture in video memory while it is shown. assets/vram.py keeps this area free. */
 enum { SCREEN_X = 512, SCREEN_Y = 0 };
-enum { FRAMES_EACH = 4 }; /* screen frames per picture: 15 pictures a second */
+enum { FRAMES_EACH = 4 }; /* screen frames per picture, which makes 15 pictures a second */
 
-/* All of the film's memory, in g_workshop. */
+/* All of the film's memory, which is in g_workshop. */
 typedef struct FilmMemory {
     StreamFrame frames[STREAM_FRAMES];
     u32 codes[2][CODE_WORDS];
@@ -54,12 +54,12 @@ static void movie_start(void) {
         0x13101002, 0x16161310, 0x16161616, 0x1B1A181A, 0x1A1A1B1B, 0x1B1B1A1A, 0x1D1D1D1B, 0x1D222222,
         0x1B1B1D1D, 0x20201D1D, 0x26252222, 0x22232325, 0x28262623, 0x30302828, 0x38382E2E, 0x5345453A,
     };
-    /* Eight cosine waves over eight pixels. */
+    /* The decoder needs eight cosine waves over eight pixels. */
     static const i16 wave[8] = {32767, 32138, 30273, 27245, 23170, 18204, 12539, 6392};
     static i16 waves[64];
     for (int row = 0; row < 8; row++)
         for (int x = 0; x < 8; x++) {
-            int step = (2 * x + 1) * row & 31; /* of 32 in a turn */
+            int step = (2 * x + 1) * row & 31; /* in 32nds of a turn */
             if (step > 16) step = 32 - step;
             waves[row * 8 + x] = (i16)(row == 0 ? 23170 : step < 8 ? wave[step] : step == 8 ? 0 : -wave[16 - step] - 1);
         }
@@ -111,7 +111,7 @@ static void draw_caption(u32 frame) {
 }
 
 void film_play(void) {
-    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames to wait for the next one */
+    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames to wait for the first picture, and for each further one */
     static const char FILM[] = "INTRO.STR";
     FilmMemory* memory = (FilmMemory*)g_workshop;
     music_stop();

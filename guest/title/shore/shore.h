@@ -1,4 +1,4 @@
-/* Where voyages begin: the film, the title and the logbook. */
+/* The scenes where voyages begin: the film, and the title with the logbook. */
 #ifndef TITLE_SHORE_H
 #define TITLE_SHORE_H
 

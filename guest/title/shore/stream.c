@@ -9,7 +9,7 @@ enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3, FAILED = 5 };
 enum { DOUBLE_SPEED = 0x80, SOUND = 0x40, FILTER = 0x08 };
 enum { FILM_FILE = 1, FILM_CHANNEL = 0 };
 enum { DISC_CHANNEL = 3, HEADER_WORDS = 8, PATIENCE = 3000000 };
-enum { FILM_SECTOR = 0x80010160, FRAME_SECTORS = 10 /* with the sound's, at 15 frames a second */ };
+enum { FILM_SECTOR = 0x80010160, FRAME_SECTORS = 10 /* sectors per frame, including the sound's, at 15 frames a second */ };
 
 /* The header of each picture sector. */
 typedef struct PartHeader {
@@ -21,7 +21,8 @@ typedef struct PartHeader {
 
 static StreamFrame* s_frames;
 static volatile u8 s_full[STREAM_FRAMES];
-static StreamFrame* s_filling; /* null while the rest of a frame is dropped */
+/* The frame that is being read; null while the rest of a frame is dropped. */
+static StreamFrame* s_filling;
 static volatile u8 s_broken;
 static ChainElement s_element;
 
@@ -47,7 +48,7 @@ static int wait_for(int kind) {
 
 static int command(int code, int count, int a, int b, int c) {
     const int parameters[3] = {a, b, c};
-    acknowledge(); /* what the drive reported on its own */
+    acknowledge(); /* clears what the drive has reported on its own */
     while (DISC_BANK & DISC_BUSY) {
     }
     DISC_BANK = 0;
@@ -78,7 +79,7 @@ static void take_sector(void) {
     PartHeader header;
     DISC_BANK = 0;
     DISC_REG3 = 0;
-    DISC_REG3 = 0x80; /* request data */
+    DISC_REG3 = 0x80; /* requests the sector's data */
     fetch(&header, HEADER_WORDS);
     if (header.sign != FILM_SECTOR || header.part >= FRAME_PARTS || header.parts > FRAME_PARTS) return;
     if (header.part == 0) {
@@ -98,7 +99,7 @@ static void take_sector(void) {
     }
 }
 
-/* Comes before the kernel's own handler, which finds nothing left to do. */
+/* Called before the kernel's own handler, which then finds nothing left to do. */
 static int check_drive(void) {
     if (!(I_STAT & I_MASK & IRQ_DISC)) return 0;
     DISC_BANK = 1;

@@ -23,7 +23,7 @@ static u32 s_ticks;
 
 enum { LETTER_EVERY = 9, UNFOLD = 26 };
 
-/* The letters unfold from the middle outward, because a wide picture moves a title that begins at one side to that edge. */
+/* The letters unfold from the middle outward. If they began at one side, a wide picture would move the title to that edge. */
 static const struct LogoLetter {
     u8 picture, turn;
     i16 x, y;
@@ -34,7 +34,7 @@ static const struct LogoLetter {
     {PICTURE_LOGO_COOL_Y, 9, 280, 88},
 };
 
-/* Every letter unfolds in its turn, then rocks as if it floated. */
+/* Draws the title. Its letters unfold one after the other, and then rock as if they floated. */
 static void draw_logo(void) {
     for (int i = 0; i < (int)(sizeof s_logo / sizeof *s_logo); i++) {
         const Picture* picture = &g_pictures[s_logo[i].picture];
@@ -74,7 +74,7 @@ static void draw_world(int steps) {
 
 /* ---- The menu ---- */
 
-enum { MENU_MIDDLE = 224, BOOK_LEFT = 130, BOOK_WIDTH = 180 }; /* right of the boat */
+enum { MENU_MIDDLE = 224, BOOK_LEFT = 130, BOOK_WIDTH = 180 }; /* the menu and the logbook are to the right of the boat */
 enum { SET_SAIL, CURRENT, LOGBOOK, FILM, CHOICES };
 static int s_choice, s_menu_open, s_logbook_open;
 
@@ -108,7 +108,7 @@ static void draw_menu(void) {
     draw_hint("START: choose");
 }
 
-/* True when a choice was made. */
+/* Returns whether the player made a choice. */
 static int steer_menu(void) {
     u16 pressed = g_pad.pressed;
     if (!pressed) return 0;

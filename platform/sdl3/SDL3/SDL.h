@@ -1,8 +1,7 @@
-/* The SDL3 names that this program uses, for systems that only have SDL 2. Written from SDL3's documented behavior.
+/* Provides the SDL3 functions that this program uses for systems that only have SDL 2. Written from SDL3's documentation.
  *
- * Everything is declared under names of our own (sdl3_*), which macros give their SDL3 names, because SDL 2 has some of
- * them with other meanings. The layer's own files define SDL3_LAYER before the include: they see our names beside
- * SDL 2's. */
+ * Everything is declared with the prefix sdl3_, and macros give it the names that it has in SDL3, because SDL 2 uses some of
+ * these with other meanings. The layer's own files define SDL3_LAYER before the include, so that they see both. */
 #ifndef SDL3_SDL_H
 #define SDL3_SDL_H
 

@@ -1,4 +1,4 @@
-/* Playback through an audio stream: it takes samples in the caller's format and feeds the device. */
+/* Plays audio through a stream, which takes samples in the caller's format and feeds the device. */
 #ifndef SDL3_AUDIO_H
 #define SDL3_AUDIO_H
 
@@ -30,19 +30,19 @@ typedef Uint32 sdl3_AudioDeviceID;
 
 typedef struct sdl3_AudioStream sdl3_AudioStream;
 
-/* The device is about to take `total_amount` bytes; `additional_amount` of them aren't in the stream yet. Runs on the
- * device's thread with the stream locked. */
+/* Called when the device is about to take `total_amount` bytes, of which `additional_amount` aren't in the stream yet. Runs
+ * on the device's thread, with the stream locked. */
 typedef void (*sdl3_AudioStreamCallback)(void* userdata, sdl3_AudioStream* stream, int additional_amount, int total_amount);
 
 SDL3_BEGIN
-const char* sdl3_GetCurrentAudioDriver(void); /* null: none is running */
-/* Opens a device with a stream bound to it, paused. Only the default playback device is known here. */
+const char* sdl3_GetCurrentAudioDriver(void); /* null if none is running */
+/* Opens a device with a stream bound to it. The device is paused. Only the default playback device is supported here. */
 sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sdl3_AudioSpec* spec,
                                              sdl3_AudioStreamCallback callback, void* userdata);
 void sdl3_DestroyAudioStream(sdl3_AudioStream* stream); /* closes its device too */
 bool sdl3_ResumeAudioStreamDevice(sdl3_AudioStream* stream);
 bool sdl3_PutAudioStreamData(sdl3_AudioStream* stream, const void* data, int length);
-int sdl3_GetAudioStreamQueued(sdl3_AudioStream* stream); /* bytes not yet taken; -1 on failure */
+int sdl3_GetAudioStreamQueued(sdl3_AudioStream* stream); /* bytes that the device hasn't taken yet; -1 on failure */
 bool sdl3_ClearAudioStream(sdl3_AudioStream* stream);
 bool sdl3_LockAudioStream(sdl3_AudioStream* stream);
 bool sdl3_UnlockAudioStream(sdl3_AudioStream* stream);

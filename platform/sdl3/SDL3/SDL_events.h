@@ -1,5 +1,5 @@
-/* What the desktop and the devices report. Events that the program doesn't use are dropped; a new one needs its struct here
- * and its case in events.cpp. */
+/* Events from the desktop and the input devices. Events that the program doesn't use are dropped. To support a new one, add
+ * its struct here and its case in events.cpp. */
 #ifndef SDL3_EVENTS_H
 #define SDL3_EVENTS_H
 
@@ -145,7 +145,7 @@ typedef union sdl3_Event {
 
 SDL3_BEGIN
 bool sdl3_PollEvent(sdl3_Event* event);
-bool sdl3_WaitEventTimeout(sdl3_Event* event, Sint32 ms); /* false: nothing came */
+bool sdl3_WaitEventTimeout(sdl3_Event* event, Sint32 ms); /* false if no event came in time */
 bool sdl3_PushEvent(sdl3_Event* event);                   /* copies the event, but not its strings */
 void sdl3_PumpEvents(void);
 SDL3_END

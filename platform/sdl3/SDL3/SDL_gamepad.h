@@ -41,7 +41,7 @@ typedef enum sdl3_GamepadAxis { /* down and right are positive; triggers go from
 typedef enum sdl3_SensorType { SDL3_SENSOR_GYRO = 2 } sdl3_SensorType; /* rad/s around x, y and z */
 
 SDL3_BEGIN
-sdl3_JoystickID* sdl3_GetGamepads(int* count);            /* ends with 0; SDL_free releases it */
+sdl3_JoystickID* sdl3_GetGamepads(int* count);            /* the list ends with 0; free it with SDL_free */
 const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id); /* may be null */
 bool sdl3_IsGamepad(sdl3_JoystickID id);
 SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* needs one SDL_CloseGamepad for each call */
@@ -51,18 +51,18 @@ bool sdl3_GamepadConnected(SDL_Gamepad* gamepad);
 const char* sdl3_GetGamepadName(SDL_Gamepad* gamepad); /* may be null */
 sdl3_Joystick* sdl3_GetGamepadJoystick(SDL_Gamepad* gamepad);
 
-void sdl3_UpdateGamepads(void); /* reads the devices; handling events does it too */
+void sdl3_UpdateGamepads(void); /* reads the devices; handling events does this, too */
 bool sdl3_GetGamepadButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button);
 Sint16 sdl3_GetGamepadAxis(SDL_Gamepad* gamepad, sdl3_GamepadAxis axis);
 bool sdl3_RumbleGamepad(SDL_Gamepad* gamepad, Uint16 low_frequency, Uint16 high_frequency, Uint32 ms);
 
-char* sdl3_GetGamepadMapping(SDL_Gamepad* gamepad); /* SDL_free releases it */
+char* sdl3_GetGamepadMapping(SDL_Gamepad* gamepad); /* free it with SDL_free */
 
 bool sdl3_GamepadHasSensor(SDL_Gamepad* gamepad, sdl3_SensorType type);
 bool sdl3_SetGamepadSensorEnabled(SDL_Gamepad* gamepad, sdl3_SensorType type, bool enabled);
 bool sdl3_GetGamepadSensorData(SDL_Gamepad* gamepad, sdl3_SensorType type, float* data, int count);
 
-const char* sdl3_GetGamepadStringForButton(sdl3_GamepadButton button); /* null: it has none */
+const char* sdl3_GetGamepadStringForButton(sdl3_GamepadButton button); /* null if it has none */
 const char* sdl3_GetGamepadStringForAxis(sdl3_GamepadAxis axis);
 sdl3_GamepadButton sdl3_GetGamepadButtonFromString(const char* text);
 sdl3_GamepadAxis sdl3_GetGamepadAxisFromString(const char* text);

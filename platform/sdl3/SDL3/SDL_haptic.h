@@ -33,10 +33,10 @@ typedef union sdl3_HapticEffect {
 } sdl3_HapticEffect;
 
 SDL3_BEGIN
-sdl3_Haptic* sdl3_OpenHapticFromJoystick(sdl3_Joystick* joystick); /* null: it has none */
+sdl3_Haptic* sdl3_OpenHapticFromJoystick(sdl3_Joystick* joystick); /* null if it has no force feedback */
 void sdl3_CloseHaptic(sdl3_Haptic* haptic);
 Uint32 sdl3_GetHapticFeatures(sdl3_Haptic* haptic);
-int sdl3_CreateHapticEffect(sdl3_Haptic* haptic, const sdl3_HapticEffect* effect); /* its number; -1: failed */
+int sdl3_CreateHapticEffect(sdl3_Haptic* haptic, const sdl3_HapticEffect* effect); /* its number, or -1 on failure */
 bool sdl3_UpdateHapticEffect(sdl3_Haptic* haptic, int effect, const sdl3_HapticEffect* data);
 bool sdl3_RunHapticEffect(sdl3_Haptic* haptic, int effect, Uint32 iterations);
 bool sdl3_StopHapticEffect(sdl3_Haptic* haptic, int effect);

@@ -1,5 +1,5 @@
-/* Input devices by instance ID: a new number each time that a device is plugged in; 0 is none. Programs can create virtual
- * ones, for tests. */
+/* Input devices. Each has an instance ID, which is a new number each time that the device is plugged in; 0 means no device.
+ * Programs can create virtual joysticks for tests. */
 #ifndef SDL3_JOYSTICK_H
 #define SDL3_JOYSTICK_H
 
@@ -8,13 +8,13 @@
 typedef Uint32 sdl3_JoystickID;
 typedef struct sdl3_Joystick sdl3_Joystick;
 
-typedef struct sdl3_GUID { /* what kind of device it is, the same on every machine */
+typedef struct sdl3_GUID { /* identifies the kind of device; the same on every machine */
     Uint8 data[16];
 } sdl3_GUID;
 
 typedef struct sdl3_VirtualJoystickDesc {
     Uint32 version;
-    Uint16 type; /* only SDL_JOYSTICK_TYPE_GAMEPAD is known here */
+    Uint16 type; /* only SDL_JOYSTICK_TYPE_GAMEPAD is supported here */
     Uint16 vendor_id, product_id;
     Uint16 naxes, nbuttons, nhats;
     const char* name;
@@ -23,7 +23,7 @@ typedef struct sdl3_VirtualJoystickDesc {
 } sdl3_VirtualJoystickDesc;
 
 SDL3_BEGIN
-sdl3_JoystickID* sdl3_GetJoysticks(int* count); /* ends with 0; SDL_free releases it */
+sdl3_JoystickID* sdl3_GetJoysticks(int* count); /* the list ends with 0; free it with SDL_free */
 sdl3_JoystickID sdl3_GetJoystickID(sdl3_Joystick* joystick);
 sdl3_GUID sdl3_GetJoystickGUID(sdl3_Joystick* joystick);
 sdl3_GUID sdl3_GetJoystickGUIDForID(sdl3_JoystickID id);

@@ -1,4 +1,4 @@
-/* Keys by their place on the keyboard or by what they write, and the mouse's buttons. */
+/* Keys, identified by their place on the keyboard or by what they write, and the mouse's buttons. */
 #ifndef SDL3_KEYBOARD_H
 #define SDL3_KEYBOARD_H
 
@@ -13,12 +13,12 @@ typedef Uint16 sdl3_Keymod;
 typedef Uint32 sdl3_MouseButtonFlags;
 
 SDL3_BEGIN
-const bool* sdl3_GetKeyboardState(int* count);            /* held keys; stays valid, and is brought up to date with events */
-sdl3_Scancode sdl3_GetScancodeFromName(const char* name); /* 0: no such key */
+const bool* sdl3_GetKeyboardState(int* count);            /* the held keys; stays valid, and is updated with events */
+sdl3_Scancode sdl3_GetScancodeFromName(const char* name); /* 0 if there is no such key */
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode); /* never null */
-sdl3_Keycode sdl3_GetKeyFromName(const char* name);       /* 0: no such key */
+sdl3_Keycode sdl3_GetKeyFromName(const char* name);       /* 0 if there is no such key */
 const char* sdl3_GetKeyName(sdl3_Keycode key);            /* never null */
-/* The key at that place on the player's keyboard. SDL 2 ignores the modifiers. */
+/* Returns the key at that place on the player's keyboard. SDL 2 ignores the modifiers. */
 sdl3_Keycode sdl3_GetKeyFromScancode(sdl3_Scancode scancode, sdl3_Keymod modifiers, bool for_events);
 sdl3_Keymod sdl3_GetModState(void);
 sdl3_MouseButtonFlags sdl3_GetMouseState(float* x, float* y);

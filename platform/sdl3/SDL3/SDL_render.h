@@ -22,7 +22,7 @@ typedef enum SDL_RendererLogicalPresentation {
 } SDL_RendererLogicalPresentation;
 
 SDL3_BEGIN
-/* The driver is `name`, or the one that the hint SDL_RENDER_DRIVER names, or any. */
+/* Uses the driver `name` if there is one, else the driver in the hint SDL_RENDER_DRIVER, or else any driver. */
 SDL_Renderer* sdl3_CreateRenderer(SDL_Window* window, const char* name);
 void sdl3_DestroyRenderer(SDL_Renderer* renderer);
 const char* sdl3_GetRendererName(SDL_Renderer* renderer);
@@ -34,12 +34,12 @@ bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h, S
 bool sdl3_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a);
 bool sdl3_RenderClear(SDL_Renderer* renderer);
 bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from, const sdl3_FRect* to);
-/* Triangles. Strides are in bytes; indices have size_indices bytes each. */
+/* Draws triangles. Strides are in bytes, and each index has `size_indices` bytes. */
 bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const float* xy, int xy_stride,
                             const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride, int num_vertices,
                             const void* indices, int num_indices, int size_indices);
-bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect);         /* null: no limit */
-sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer, const sdl3_Rect* rect); /* null: the whole picture */
+bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect);         /* null for no limit */
+sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer, const sdl3_Rect* rect); /* null for the whole picture */
 bool sdl3_RenderPresent(SDL_Renderer* renderer);
 
 SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access, int w, int h);

@@ -6,7 +6,7 @@
 #include "SDL3/SDL_surface.h"
 
 typedef struct SDL_Window SDL_Window;
-typedef Uint32 SDL_DisplayID; /* 0: none */
+typedef Uint32 SDL_DisplayID; /* 0 means none */
 typedef Uint32 SDL_WindowID;
 
 typedef struct sdl3_DisplayMode {
@@ -14,7 +14,7 @@ typedef struct sdl3_DisplayMode {
     sdl3_PixelFormat format;
     int w, h;
     float pixel_density; /* pixels per unit of w and h */
-    float refresh_rate;  /* Hz; 0 when unknown */
+    float refresh_rate;  /* Hz; 0 if unknown */
     int refresh_rate_numerator, refresh_rate_denominator;
     void* internal;
 } sdl3_DisplayMode;
@@ -23,22 +23,22 @@ typedef struct sdl3_GLContextState* sdl3_GLContext;
 typedef void (*sdl3_FunctionPointer)(void);
 
 SDL3_BEGIN
-const char* sdl3_GetCurrentVideoDriver(void); /* null: none is running */
+const char* sdl3_GetCurrentVideoDriver(void); /* null if none is running */
 SDL_DisplayID sdl3_GetPrimaryDisplay(void);
 SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
 bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect);
 bool sdl3_GetDisplayUsableBounds(SDL_DisplayID display, sdl3_Rect* rect);
-/* Valid until the next call. */
+/* The result is valid until the next call. */
 const sdl3_DisplayMode* sdl3_GetCurrentDisplayMode(SDL_DisplayID display);
 const sdl3_DisplayMode* sdl3_GetDesktopDisplayMode(SDL_DisplayID display);
-/* Ends with null; SDL_free releases all of it. */
+/* The list ends with null. One SDL_free frees the list and the modes. */
 sdl3_DisplayMode** sdl3_GetFullscreenDisplayModes(SDL_DisplayID display, int* count);
 bool sdl3_GetClosestFullscreenDisplayMode(SDL_DisplayID display, int w, int h, float refresh_rate,
                                           bool include_high_density_modes, sdl3_DisplayMode* closest);
 void sdl3_free(void* memory);
 
 SDL_Window* sdl3_GetKeyboardFocus(void);
-bool sdl3_SetWindowRelativeMouseMode(SDL_Window* window, bool on); /* motion without a pointer */
+bool sdl3_SetWindowRelativeMouseMode(SDL_Window* window, bool on); /* hides the pointer, and only reports motion */
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags);
 void sdl3_DestroyWindow(SDL_Window* window);
 bool sdl3_HideWindow(SDL_Window* window);
@@ -51,7 +51,7 @@ bool sdl3_SetWindowPosition(SDL_Window* window, int x, int y);
 bool sdl3_GetWindowSize(SDL_Window* window, int* w, int* h);
 bool sdl3_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h);
 bool sdl3_SetWindowSize(SDL_Window* window, int w, int h);
-/* How much larger text should be: the desktop's scale times the window's pixel density. */
+/* Returns how much larger text should be: the desktop's scale times the window's pixel density. */
 float sdl3_GetWindowDisplayScale(SDL_Window* window);
 bool sdl3_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right);
 bool sdl3_SetWindowBordered(SDL_Window* window, bool bordered);
@@ -59,30 +59,30 @@ bool sdl3_SetWindowResizable(SDL_Window* window, bool resizable);
 bool sdl3_MaximizeWindow(SDL_Window* window);
 bool sdl3_RestoreWindow(SDL_Window* window);
 bool sdl3_SetWindowFullscreen(SDL_Window* window, bool fullscreen);
-/* What fullscreen means: an exclusive mode, or with null a window over the whole desktop. */
+/* Sets what fullscreen means for the window: an exclusive mode or, with null, a window that covers the whole desktop. */
 bool sdl3_SetWindowFullscreenMode(SDL_Window* window, const sdl3_DisplayMode* mode);
-bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has done what was asked */
+bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has made all requested changes */
 
 void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y);
 bool sdl3_StartTextInput(SDL_Window* window); /* keys cause text events, too */
 bool sdl3_StopTextInput(SDL_Window* window);
 bool sdl3_SetClipboardText(const char* text);
-bool sdl3_OpenURL(const char* url); /* in the desktop's program for it */
-char* sdl3_GetClipboardText(void);  /* SDL_free releases it */
+bool sdl3_OpenURL(const char* url); /* opens it in the desktop's program for URLs */
+char* sdl3_GetClipboardText(void);  /* free it with SDL_free */
 
 bool sdl3_ShowCursor(void);
 bool sdl3_HideCursor(void);
 bool sdl3_CursorVisible(void);
 
-/* OpenGL. Attributes count for windows and contexts made after them. */
+/* Attributes apply to windows and contexts that are created afterwards. */
 bool sdl3_GL_SetAttribute(int attribute, int value);
-sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window); /* and makes it current */
+sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window); /* also makes it current */
 bool sdl3_GL_DestroyContext(sdl3_GLContext context);
-bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context); /* null: none on this thread */
+bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context); /* null for no context on this thread */
 sdl3_GLContext sdl3_GL_GetCurrentContext(void);
 SDL_Window* sdl3_GL_GetCurrentWindow(void);
 sdl3_FunctionPointer sdl3_GL_GetProcAddress(const char* name);
-bool sdl3_GL_SetSwapInterval(int interval); /* -1: adaptive */
+bool sdl3_GL_SetSwapInterval(int interval); /* -1 for adaptive */
 bool sdl3_GL_GetSwapInterval(int* interval);
 bool sdl3_GL_SwapWindow(SDL_Window* window);
 SDL3_END

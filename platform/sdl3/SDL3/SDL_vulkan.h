@@ -5,9 +5,9 @@
 #include "SDL3/SDL_video.h"
 
 SDL3_BEGIN
-bool sdl3_Vulkan_LoadLibrary(const char* path); /* null: the system's */
+bool sdl3_Vulkan_LoadLibrary(const char* path); /* null for the system's library */
 sdl3_FunctionPointer sdl3_Vulkan_GetVkGetInstanceProcAddr(void);
-char const* const* sdl3_Vulkan_GetInstanceExtensions(Uint32* count); /* null: error */
+char const* const* sdl3_Vulkan_GetInstanceExtensions(Uint32* count); /* null on error */
 bool sdl3_Vulkan_CreateSurface(SDL_Window* window, VkInstance instance, const struct VkAllocationCallbacks* allocator,
                                VkSurfaceKHR* surface);
 SDL3_END

@@ -1,4 +1,5 @@
-// CD-ROM drive: short delays after a savestate was loaded, which may have been taken in the middle of a long seek.
+// Shortens the CD-ROM drive's delays after a savestate was loaded, because the state may have been saved in the middle of a
+// long seek.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
@@ -9,8 +10,8 @@ static int s_boost_vblanks;
 
 static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
 
-// Whether the drive seeks: then the next sector takes longer than the usual time between two sectors. Delays within that time
-// aren't shortened, because movies and music are streams, too.
+// Returns whether the drive is seeking data, so that the next sector takes longer than the usual time between two sectors.
+// Shorter delays are left alone, because movies and music are streams, too.
 static bool seeks_data() {
     return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR);
 }

@@ -1,4 +1,4 @@
-// CD-ROM drive: whether a game loads. Sectors that are read within half a second of each other are one burst.
+// Finds out whether the game is loading. Sectors that are read within half a second of each other belong to the same burst.
 #include "platform/clock.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 

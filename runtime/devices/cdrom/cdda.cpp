@@ -1,4 +1,4 @@
-// CD-ROM drive: audio tracks.
+// Plays the audio tracks of the disc in the CD-ROM drive.
 #include "common/bytes.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"

@@ -1,4 +1,4 @@
-// CD-ROM drive: registers, interrupts, and what happens as guest time passes.
+// The CD-ROM drive's registers and interrupts, and what the drive does as guest time passes.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
@@ -11,7 +11,8 @@ namespace {
 
 enum : u32 { ANSWER_DELAY = 5000, DEFERRED_DELAY = 500 };
 
-enum Ready : u8 { // bits of 0x1F801800 above the bank
+// Bits of the status register at 0x1F801800. The lowest bits of that register contain the bank.
+enum Ready : u8 {
     READY_PARAMETERS_EMPTY = 1 << 3,
     READY_PARAMETERS_FREE = 1 << 4,
     READY_ANSWER = 1 << 5,
@@ -39,7 +40,7 @@ void run_queued_command() {
 
 bool second_answer_is_due() { return g_cd.second.active && psx_cycle_count >= g_cd.second.due; }
 
-// Reports what was waiting for the guest to acknowledge the last interrupt.
+// Reports the next event that had to wait until the guest acknowledged the last interrupt.
 void report_next() {
     if (g_cd.irq_flag) return;
     if (g_cd.lid.irq_pending)

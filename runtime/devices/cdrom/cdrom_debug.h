@@ -1,18 +1,19 @@
-// What the drive did recently, for reports and debuggers. Nothing here changes what the guest sees.
+// Records of what the CD-ROM drive did recently, for reports and debuggers. Nothing here changes what the guest sees.
 #pragma once
 
 #include "common/ring.h"
 
 // --- Always kept ---
-// Sectors read without a pause of more than 30 frames between them.
+// A series of sectors that were read without a pause of more than 30 frames.
 struct CdReadBurst {
     u32 start_frame, last_frame;
     u64 start_ms, last_ms; // the host's time
     u32 sectors;
-    u32 rate;    // sectors per frame, if the divisor is 0
-    u32 divisor; // as for cdrom_set_speed; 0 also in loading sequences of the title
+    u32 rate;    // sectors per frame; only used if the divisor is 0
+    u32 divisor; // as for cdrom_set_speed; also 0 in the title's loading sequences
 };
-int cdrom_get_bursts(CdReadBurst* out, int count); // newest first, at most 128
+// Copies the latest bursts, newest first. There are at most 128. Returns their number.
+int cdrom_get_bursts(CdReadBurst* out, int count);
 u32 cdrom_get_burst_total();
 u64 cdrom_get_dataready_fires(); // data-ready interrupts the guest got
 
@@ -22,7 +23,7 @@ struct CdDelayStats {
 };
 
 struct CdromDebugState {
-    u64 sequence; // of the trace
+    u64 sequence; // number of entries in the trace so far
     bool has_disc;
     u8 bank, status, request, irq_enable, irq_flag, mode;
     int parameter_count, response_read, response_count;
@@ -32,7 +33,7 @@ struct CdromDebugState {
     u8 read_msf[3], seek_msf[3];
     u8 read_command;
     int read_delay;
-    u32 irq_delay; // until the interrupt controller gets the flag
+    u32 irq_delay; // cycles until the interrupt controller gets the flag
     u8 filter_file, filter_channel;
     bool muted;
     u8 pending_command;
@@ -54,27 +55,39 @@ struct CdromDebugState {
     u32 i_stat;
 };
 CdromDebugState cdrom_debug_snapshot();
-// Bytes of the last sector from an offset on; returns how many.
+// Copies bytes of the last sector, beginning at `offset`. Returns how many bytes were copied.
 int cdrom_debug_copy_last_sector(int offset, int length, u8* out);
 
-int cdrom_warm_route_stats_json(char* out, int size); // members without braces; returns the length they need
+// Writes JSON members without braces. Returns the length that they need.
+int cdrom_warm_route_stats_json(char* out, int size);
 
 // --- Recorded while armed ---
 struct CdTraceEntry {
     u64 sequence;
-    // R, W registers; C, Q command run, queued; X second answer canceled; I, F interrupt flagged, raised; S, s sector
-    // read for the guest, not for it; U data replaced unread; O interrupt flagged over one that waits; P deferred
-    // interrupt lost; D DMA word; A, a, x sound sector played, filtered out, refused; d CD audio; o, w lid opens,
-    // closes; M disc changed; N power-on
+    // R, W: a register was read or written.
+    // C, Q: a command was run or queued.
+    // X: a second answer was canceled by a new command.
+    // I, F: an interrupt was flagged, or reached the interrupt controller.
+    // O: an interrupt was flagged before the guest had acknowledged the previous one.
+    // P: a deferred interrupt was lost.
+    // S: a sector was read.
+    // s: the guest didn't get that sector.
+    // U: data was replaced before the guest had read all of it.
+    // D: DMA read a word.
+    // A, a, x: a sector of sound was played, filtered out, or has an unknown format.
+    // d: a sector of CD audio was played.
+    // o, w: the lid was opened or closed.
+    // M: the disc was changed.
+    // N: the drive was put into its power-on state.
     char kind;
     u32 value, detail;
-    u32 frame, function, store_pc, i_stat; // the guest's function and latest store that took the bus
+    u32 frame, function, store_pc, i_stat; // store_pc: the guest's latest store that went through the bus
     CdromDebugState state;
 };
 struct CdCommandEntry {
     u64 sequence, cycle;
-    u32 frame, function, store_pc, i_stat; // the guest's function and latest store that took the bus
-    char kind;                             // C run, Q queued
+    u32 frame, function, store_pc, i_stat; // store_pc: the guest's latest store that went through the bus
+    char kind;                             // C: the command was run, Q: it was queued
     u8 command;
     u8 parameter_count, parameters[16];
     u8 response_count, response[16];
@@ -113,8 +126,10 @@ struct CdromDebugRings {
     Ring<CdSectorEntry> sectors;
     Ring<CdTimingRecord> timing;
 };
-bool cdrom_debug_arm(bool on); // false when memory is short; arming again empties the rings
+// Starts or stops recording. Returns false if memory is short. Starting again empties the rings.
+bool cdrom_debug_arm(bool on);
 CdromDebugRings& cdrom_debug_rings();
 
-void cdrom_timing_reset();                        // counts from now on
-int cdrom_timing_stats_json(char* out, int size); // members without braces; returns the length they need
+void cdrom_timing_reset(); // restarts the statistics
+// Writes JSON members without braces. Returns the length that they need.
+int cdrom_timing_stats_json(char* out, int size);

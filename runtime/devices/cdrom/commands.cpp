@@ -1,4 +1,4 @@
-// CD-ROM drive: its commands and their answers.
+// The commands of the CD-ROM drive, and their answers.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"
@@ -24,7 +24,7 @@ void answer() { cd_interrupt(CD_ACKNOWLEDGED); }
 void answer(std::initializer_list<u8> bytes) { cd_interrupt(CD_ACKNOWLEDGED, bytes); }
 void complete() { cd_interrupt(CD_COMPLETE); }
 
-// The error bits are in this answer only.
+// Reports a failure. The error bits only appear in this answer, and not in later ones.
 void fail(u8 bits = STATUS_ERROR) { cd_interrupt(CD_FAILED, {u8(g_cd.status | bits)}); }
 void fail(u8 bits, Error error) { cd_interrupt(CD_FAILED, {u8(g_cd.status | bits), error}); }
 
@@ -78,7 +78,8 @@ void get_track_start(const CdBytes& p) {
 
 // --- Motor ---
 
-// Its status changes right after the first answer, because a program that keeps asking for the status cancels the second one.
+// Starts the motor. The status changes right after the first answer, because a program that keeps asking for the status cancels
+// the second answer.
 
 void motor_on(const CdBytes&) {
     if (g_cd.status & STATUS_MOTOR) return fail(STATUS_ERROR, CANNOT_NOW);
@@ -106,7 +107,7 @@ void reset(const CdBytes&) {
     complete_after(0x0A, RESET_DELAY);
 }
 
-// The farther out the head is, the longer the disc takes to settle.
+// Returns how long it takes to pause. The farther out the head is, the longer the disc takes to settle.
 i32 pause_delay() {
     enum { IDLE = 5000, INNERMOST = 1124584, A_MINUTE_FURTHER = 42596, SECTORS_PER_MINUTE = 4500 };
     if (!g_cd.read.active && !(g_cd.status & (STATUS_READING | STATUS_PLAYING))) return IDLE;
@@ -205,7 +206,8 @@ void play(const CdBytes& p) {
         if (track > cd_track_count() || !cd_track_is_audio(track)) return fail(STATUS_ERROR, BAD_PARAMETER);
         start = cd_track_start(track);
     } else {
-        const i32 head = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba; // resumes after a pause
+        // After a pause, playing resumes at the head's position.
+        const i32 head = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba;
         start = std::max(g_cd.target_pending ? g_cd.target : head, 0);
         g_cd.target_pending = false;
         track = track_at(start);
@@ -250,7 +252,7 @@ void set_mode(const CdBytes& p) {
 
 struct Command {
     void (*run)(const CdBytes& parameters);
-    void (*finish)(); // the second answer
+    void (*finish)(); // gives the second answer; null if the command has none
 };
 const Command COMMANDS[] = {
     /* 00 */ {},

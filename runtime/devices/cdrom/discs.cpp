@@ -1,4 +1,4 @@
-// CD-ROM drive: the disc in it, the title's other discs, and the lid.
+// The disc in the CD-ROM drive, the title's other discs, and the lid.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/disc/disc_identity.h"
@@ -23,7 +23,7 @@ struct Roster {
     int count, selected;
 } s_roster;
 
-// Returns no image if the disc can't be read, or its drive stops answering meanwhile.
+// Opens a disc. Returns no image if the disc can't be read, or if its drive stops answering meanwhile.
 Mounted open_disc(const char* path) {
     Mounted disc = {iso_open(path), ""};
     if (!disc.image) return disc;
@@ -83,7 +83,7 @@ CdSearch cd_disc_search() {
     cdrom_look_for_file();
     if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_PRESENT;
     if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
-    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the wait was given up
+    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the player gave up waiting
     return is_slow ? DISC_ANSWERS : DISC_BACK;
 }
 
@@ -118,7 +118,8 @@ void cdrom_disc_roster_set(const char* const* paths, int count, int selected) {
         const size_t length = paths[i] ? strlen(paths[i]) : sizeof s_roster.paths[0];
         if (length >= sizeof s_roster.paths[0]) continue;
         memcpy(s_roster.paths[s_roster.count++], paths[i], length + 1);
-        if (i + 1 == selected) s_roster.selected = s_roster.count; // discs left out don't shift the choice
+        // Discs that are left out must not shift the selection.
+        if (i + 1 == selected) s_roster.selected = s_roster.count;
     }
 }
 

@@ -1,7 +1,7 @@
-// CD-ROM drive: sectors on their way from the disc to the guest.
+// Moves sectors from the disc to the guest.
 //
-// They arrive in a ring of eight. The guest is told of each by a data-ready interrupt; asking for data moves the
-// announced one into the FIFO, from which the guest or DMA takes it.
+// Sectors arrive in a ring of eight. A data-ready interrupt tells the guest about each sector. When the guest asks for data,
+// the announced sector moves into the FIFO, from which the guest or DMA reads it.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/dma/dma.h"
@@ -18,15 +18,18 @@ i32 sector_period() { return g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR /
 
 i32 cycles_at_rate(i32 sectors_a_frame) { return std::max(CYCLES_PER_FRAME / sectors_a_frame, i32(SHORTEST_DELAY)); }
 
-// Returns the cycles to the next sector, which would be `cycles` at the console's speed. Sound always comes at that speed.
+// Returns the cycles until the next sector. `cycles` is how long that would take at the console's speed. Sound always comes at
+// that speed.
 i32 until_sector(i32 cycles) {
     if (g_cd.xa.active || g_cd.mode & (MODE_XA | MODE_FILTER)) return cycles;
     if (const i32 rate = cd_warm_rate()) return cycles_at_rate(rate);
     return cd_at_speed(cycles);
 }
 
-// A drive faster than the console's waits for a guest that hasn't taken the last sector yet, but no longer than the console's
-// drive would have needed for the next one. In the title's loading sequences it waits for as long as necessary.
+// Returns the cycles that the drive still has to wait for a guest that hasn't taken the last sector yet.
+//
+// Only a drive that is faster than the console's waits. It doesn't wait longer than the console's drive would have needed for
+// the next sector. In the title's loading sequences, it waits for as long as necessary.
 u32 cycles_held_back() {
     const bool guest_is_busy = g_cd.deferred.waiting || (g_cd.irq_flag && !dma_cdrom_transfer_active());
     if (!guest_is_busy) return 0;
@@ -41,7 +44,7 @@ bool s_unreadable;
 
 struct Sector {
     u8 bytes[2352]; // as on the disc
-    bool raw;       // false: made up around the user data
+    bool raw;       // false if everything around the user data was generated
     bool has_subheader() const { return bytes[15] == 2; }
     const u8* user_data() const { return bytes + (bytes[15] == 1 ? 16 : 24); }
 };
@@ -66,7 +69,8 @@ bool fetch(i32 lba, Sector& sector) {
     return is_there;
 }
 
-// Reports an error only after the guest has acknowledged what came before; until then the drive tries again.
+// Stops reading and reports an error. Until the guest has acknowledged earlier interrupts, this does nothing, and the drive
+// tries again.
 void give_up() {
     enum { SEEK_FAILED = 0x04 };
     if (g_cd.irq_flag || g_cd.deferred.waiting) return;
@@ -110,8 +114,8 @@ void deliver(const Sector& sector) {
     cd_warm_count_sector();
 }
 
-// Returns whether the guest gets the sector. It doesn't get sound that the drive plays nor, with the filter on, sound of other
-// streams. The last sector of a sound also ends it.
+// Passes on the sector that was just read. Returns whether the guest gets it. The guest doesn't get sound that the drive plays.
+// If the filter is on, it doesn't get sound of other streams either. The last sector of a sound also ends the sound.
 bool pass_on(const Sector& sector) {
     enum { AUDIO = 1 << 2, REAL_TIME = 1 << 6, END_OF_FILE = 1 << 7 };
     note_last_sector(g_cd.read.lba++, sector);
@@ -159,7 +163,8 @@ void sector_is_due() {
         cd_fifo_load();
     } else if (g_cd.irq_flag) {
         defer_interrupt();
-    } else if (!g_cd.xa.end_pending) { // the end is reported instead
+        // If the sound has ended, that is reported instead.
+    } else if (!g_cd.xa.end_pending) {
         if (g_cd.fifo.unread()) cd_trace('U', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
         cd_present_sector(g_cd.status, g_cd.ring_write);
     }
@@ -251,8 +256,8 @@ void cd_fifo_load() {
     slot.position = slot.size;
 }
 
-// Software may begin each sector by emptying the FIFO, although the drive has just filled it because data was still
-// requested. So a sector of which nothing has been read can be requested again.
+// Empties the FIFO. Some software does this before each sector, although the drive has just filled the FIFO because data was
+// still requested. So if nothing of a sector has been read yet, the sector can be requested again.
 void cd_fifo_empty() {
     if (g_cd.fifo.unread() && g_cd.fifo.position == 0) g_cd.ring[g_cd.ring_read].position = 0;
     g_cd.fifo.size = g_cd.fifo.position = 0;

@@ -1,20 +1,22 @@
-// CD-ROM drive: its section of a savestate. Moments are stored as cycles from now, positions as times.
+// The CD-ROM drive's section of a savestate. Points in time are stored as cycles from now, and positions as minutes, seconds
+// and sectors.
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 
 namespace {
 
-// Two older layouts end sooner: the first before the ring of sectors, the second before the last byte and its mark.
+// Sizes of the section. Two older layouts are shorter: the first lacks the ring of sectors, and the second lacks the last byte
+// and its mark.
 enum : u32 { WITHOUT_RING = 4935, WITHOUT_SEEK_MARK = 23739, WHOLE = 23744 };
 constexpr u32 RING_MARK = 0x32464443, SEEK_MARK = 0x33464443; // "CDF2", "CDF3"
-constexpr u16 EXTRAS_MARK = 0x5856;                           // values follow that old files don't have
+constexpr u16 EXTRAS_MARK = 0x5856;                           // says that values follow which old files don't have
 enum Lid : u8 { OPEN = 1, LATCHED = 2, IRQ_PENDING = 4 };
 
 // Values that the section holds in a different form than CdState.
 struct Stored {
     i32 irq_cycles, second_cycles;
-    i32 deferred_cycles; // plus 1; 0 when not scheduled
+    i32 deferred_cycles; // 0 if not scheduled, otherwise the cycles plus 1
     bool fifo_unread;
     u8 target[3]; // minute, second, sector
     i32 target_lba;
@@ -22,7 +24,8 @@ struct Stored {
     CdVolume volume, volume_pending;
     u16 extras_mark;
     u8 lid, unused;
-    i32 held_or_lid; // cycles that a sector was held back, or until the lid closes: nothing is read while it is open
+    // Cycles for which a sector was held back. If the lid is open, nothing is read, and these are the cycles until it closes.
+    i32 held_or_lid;
 };
 
 // For booleans that take four bytes.
@@ -157,7 +160,7 @@ bool is_valid(const CdState& cd, const Stored& s) {
            cd.game_divisor >= 0 && is_within(cd.instant_rate, 1, 4096);
 }
 
-// The first layout knows only the sector that the guest was reading.
+// Sets up the ring for the first layout, which only contains the sector that the guest was reading.
 void make_ring(CdState& cd) { cd.ring[0] = cd.fifo; }
 
 bool parse(const u8* data, u32 size, CdState& cd, Stored& stored) {
@@ -183,7 +186,7 @@ bool parse(const u8* data, u32 size, CdState& cd, Stored& stored) {
     return in.finished() && is_valid(cd, stored);
 }
 
-// Derives what old files lack from the status. If the lid was open with a disc inside, it opens again.
+// Guesses the values that old files lack from the drive's status. If the lid was open with a disc inside, it opens again.
 void guess_extras(const CdState& cd, Stored& s) {
     const bool lid_open = cd.status & STATUS_LID_OPEN;
     const bool changing = cd_disc_mounted() && lid_open && cd.status & STATUS_ERROR;

@@ -1,12 +1,13 @@
-// CD-ROM drive: when sectors came, and when the guest was told. Recorded while armed (cdrom_debug.h).
+// Records when sectors were read, and when the guest was told. Only records while armed (see cdrom_debug.h).
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 
 #include <cstdio>
 
 static u64 s_next_due;
-static u64 s_deferred, s_flagged;  // 1 + the record of the sector whose interrupt is deferred or flagged
-static u64 s_first, s_first_cycle; // where the statistics begin
+// The sector whose interrupt is deferred, and the one whose interrupt is flagged: the number of its record plus 1, or 0.
+static u64 s_deferred, s_flagged;
+static u64 s_first, s_first_cycle; // record and cycle at which the statistics begin
 
 void cd_timing_expect(u64 due) { s_next_due = due; }
 
@@ -80,7 +81,7 @@ struct TimingStats {
     }
 };
 
-// Comma-separated members, cut at the end of the buffer.
+// Writes JSON members, separated by commas. They are cut off at the end of the buffer.
 struct Members {
     char* out;
     size_t size, length = 0;

@@ -1,4 +1,4 @@
-// CD-ROM drive: records for reports and debuggers.
+// Records what the CD-ROM drive does, for reports and debuggers.
 #include "common/log.h"
 #include "common/text.h"
 #include "platform/environment.h"

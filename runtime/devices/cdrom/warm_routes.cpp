@@ -1,4 +1,4 @@
-// CD-ROM drive: loading sequences that the title names.
+// Recognizes the loading sequences that the title has registered for the CD-ROM drive.
 #include "runtime/devices/cdrom/cdrom_local.h"
 
 #include <cstdio>
@@ -16,10 +16,10 @@ struct Route {
 };
 
 struct Progress {
-    bool armed;         // the guest was at arm_lba
-    i32 armed_lba;      // -1: nowhere
-    const Route* route; // the route that the guest follows; null: none
-    i32 next;           // the seek expected next
+    bool armed;         // the guest's last seek was to the arm_lba of a route
+    i32 armed_lba;      // that arm_lba, or -1
+    const Route* route; // route that the guest follows; null if there is none
+    i32 next;           // index of the seek that is expected next
     i32 last_lba;
 };
 constexpr Progress NOWHERE = {false, -1, nullptr, 0, -1};

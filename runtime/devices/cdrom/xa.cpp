@@ -1,4 +1,4 @@
-// CD-ROM drive: compressed sound (XA-ADPCM) that it plays while it reads.
+// Plays compressed sound (XA-ADPCM) while the CD-ROM drive reads it.
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/audio_trace.h"
@@ -12,7 +12,7 @@ enum : i32 {
     GROUP_BYTES = 128,
     BLOCK_SAMPLES = 28,
     MOST_SAMPLES = GROUPS * 8 * BLOCK_SAMPLES, // of a mono sector
-    MOST_FRAMES = 9408                         // that sector at 18,900 Hz
+    MOST_FRAMES = 9408                         // for a mono sector at 18,900 Hz, converted to 44,100 Hz
 };
 
 struct Coding {
@@ -25,7 +25,7 @@ Coding read_coding(u8 coding) {
     return {rate < 2 && bits == 0, rate ? 18900 : 37800, (coding & 1) != 0};
 }
 
-// Block 2k has the low nibbles of every word's byte k, block 2k + 1 the high ones.
+// Decodes one block of a group. Block 2k is in the low nibbles of each word's byte k, and block 2k + 1 is in the high nibbles.
 void decode_block(const u8* group, i32 block, i32 (&history)[2], i16* out, i32 stride) {
     static constexpr i32 FILTERS[4][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}};
     const u8 header = group[4 + block];
@@ -41,7 +41,7 @@ void decode_block(const u8* group, i32 block, i32 (&history)[2], i16* out, i32 s
     }
 }
 
-// Writes stereo frames, with mono on both sides, and returns how many.
+// Decodes a sector to stereo frames, and returns their number. Mono sound is written to both sides.
 i32 decode_sector(const u8* group, bool stereo, i16* out) {
     i32(&history)[2][2] = g_cd.xa.history;
     i16* const start = out;

@@ -1,4 +1,4 @@
-// DMA controller: registers, start and completion of transfers, interrupts.
+// The DMA controller's registers, the start and completion of transfers, and interrupts.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
@@ -27,7 +27,7 @@ enum Dicr : u32 {
     DICR_FORCE = 1 << 15,
     DICR_MASTER_ENABLE = 1 << 23,
     DICR_FLAGS = 0x7F000000,
-    DICR_MASTER = 1u << 31, // computed on reading
+    DICR_MASTER = 1u << 31, // computed when the register is read
 };
 
 constexpr u32 SPU_CYCLES_PER_WORD = 48;
@@ -74,7 +74,7 @@ void refuse_excessive_length(int ch, u32 words) {
     psx_fatal_halt(message, HALT_UNSUPPORTED);
 }
 
-// Calls move(address) for every word.
+// Calls move(address) for every word, and advances the channel's address.
 template <typename Move> void for_each_word(DmaChannel& c, u32 words, Move move) {
     const u32 step = c.step();
     u32 address = dma_first_address(c);
@@ -126,7 +126,7 @@ u32 start_spu(DmaChannel& c, u32 words) {
     return words;
 }
 
-// Nothing is connected to this port: words sent to it are lost, words received from it are zeros.
+// Nothing is connected to this port. Words sent to it are lost, and words received from it are zeros.
 u32 start_pio(DmaChannel& c, u32 words) {
     if (!c.from_ram())
         for_each_word(c, words, [](u32 address) { dma_write_ram(address, 0); });
@@ -136,7 +136,7 @@ u32 start_pio(DmaChannel& c, u32 words) {
     return words;
 }
 
-// Links every word to the one before it: an empty drawing list with an entry for every depth.
+// Links every word to the one before it. This creates an empty drawing list that has an entry for every depth.
 u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     u32 address = dma_first_address(c);
     for (u32 left = words; left > 1; left--) {
@@ -148,8 +148,8 @@ u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     return words;
 }
 
-// Some programs ask for slightly more than a sector contains, such as 2340 bytes of 2048. The transfer then ends with the
-// sector.
+// Returns how many words to transfer from the disc. Some programs ask for slightly more than a sector contains, such as 2340
+// bytes of 2048. The transfer then ends with the sector.
 u32 up_to_end_of_sector(u32 words) {
     const u32 left = cdrom_dma_run();
     return left && words > left && words - left < cdrom_dma_sector_word_count() ? left : words;
@@ -172,19 +172,20 @@ u32 start(int ch) {
     case PIO: return start_pio(c, words);
     case OTC: return clear_ordering_table(c, words);
     case CDROM: dma_paced_start(ch, up_to_end_of_sector(words)); return 0;
-    default: dma_paced_start(ch, words); return 0; // movie decoder; the words move once it is ready
+    default: dma_paced_start(ch, words); return 0; // the movie decoder, whose words move once it is ready
     }
 }
 
-// Words that move at once cost the guest no time. A guest that does nothing else would never end its frame, and the player's
-// window would hang. So beyond a number that no console could reach, each word stalls the processor for a cycle.
+// Words that move at once cost the guest no time. If a guest did nothing but move words, its frame would never end, and the
+// player's window would hang. So after more words than any console could move in a frame, each word stalls the processor for a
+// cycle.
 struct {
     u64 frame;
     u32 words;
 } s_moved;
 
 void hold_processor_after_too_many(u32 words) {
-    constexpr u32 MOST = 1 << 21; // in a frame of some 600,000 cycles
+    constexpr u32 MOST = 1 << 21; // words per frame, which has some 600,000 cycles
     if (g_psx_guest_time_frozen) return;
     if (s_moved.frame != interrupts_vblank_count()) s_moved = {interrupts_vblank_count(), 0};
     if (s_moved.words > MOST)
@@ -219,7 +220,7 @@ bool is_under_way(int ch) {
     return g_dma.countdown[ch].active || (ch <= CDROM && g_dma.paced[ch].active) || (ch == GPU && g_dma.list.active);
 }
 
-// A transfer starts once both its start bit and its channel are on, in either order.
+// Changes which channels are on. A transfer starts once both its start bit and its channel are on, in either order.
 void write_dpcr(u32 value, u32 mask) {
     bool could_run[CHANNELS];
     for (int ch = 0; ch < CHANNELS; ch++) could_run[ch] = dma_may_run(ch);

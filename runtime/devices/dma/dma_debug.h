@@ -1,4 +1,4 @@
-// What the DMA channels did recently, for reports and debuggers. Nothing is recorded before dma_debug_arm.
+// Records of what the DMA channels did recently, for reports and debuggers. Nothing is recorded before dma_debug_arm.
 #pragma once
 
 #include "common/ring.h"
@@ -6,13 +6,13 @@
 struct DmaTraceEntry {
     u64 cycle;
     u32 frame;
-    char kind;  // 'S' start, 'C' completion, 'W' write to the interrupt register
+    char kind;  // 'S': start, 'C': completion, 'W': write to the interrupt register
     i8 channel; // -1 for 'W'
-    u32 words;  // with 'S'; the value written with 'W'
+    u32 words;  // number of words for 'S', written value for 'W'
     u32 madr, bcr, chcr;
     u32 dpcr, dicr_before, dicr_after;
     u32 i_stat_before, i_stat_after;
-    u32 function, store_pc; // the guest's function, and its latest store instruction that went through the bus
+    u32 function, store_pc; // store_pc: the guest's latest store that went through the bus
 };
 
 // A block that the disc channel brought into RAM.
@@ -21,7 +21,7 @@ struct DmaDiscLoad {
     u32 address, length;
 };
 
-// A transfer from the disc drive, as the guest asked for it, and as it ended.
+// A transfer from the disc drive: what the guest asked for, and how it ended.
 struct DmaDiscTransfer {
     enum : u32 { WORDS = 16 };
     struct Moment {
@@ -32,12 +32,12 @@ struct DmaDiscTransfer {
     u32 address, final_address, step;
     u32 words, moved;
     u32 bcr, chcr, dpcr;
-    u32 function, store_pc; // the guest's function and store instruction that started the transfer
+    u32 function, store_pc; // function and store instruction that started the transfer
     i32 lba;
     int sector_size;
-    u8 mode; // the drive's
+    u8 mode; // mode register of the drive
     bool completed;
-    u32 kept; // how many of the moved words are in each of these:
+    u32 kept; // number of words in `first` and in `last`
     u32 first[WORDS], last[WORDS];
 };
 
@@ -69,10 +69,12 @@ struct DmaListCancel {
 struct DmaListStats {
     enum : u32 { CANCELS = 8 };
     u64 starts, starts_dropped, completes, cancels;
-    u64 reads, polls; // reads of the channel's register; `polls`: only those while a list was being walked
+    // How often the guest read the channel's register. `polls` only counts reads while a list was being walked.
+    u64 reads, polls;
     u32 nodes_last, nodes_max, words_last, words_max;
     u64 cycles_last, cycles_max;
-    u64 begun, polls_before; // cycle at which the latest list started, and `polls` at that moment
+    // Cycle at which the latest list started, and the value of `polls` at that moment.
+    u64 begun, polls_before;
     u32 store_pc;
     DmaListCancel canceled[CANCELS]; // the latest ones; number n is at index n % CANCELS
 };
@@ -82,9 +84,10 @@ struct DmaDebugRings {
     Ring<DmaDiscLoad> disc_loads;
     Ring<DmaDiscTransfer> disc_transfers;
     Ring<DmaHold> holds;
-    DmaHoldTotals hold_totals, exception_hold_totals; // the second one only counts holds inside an exception handler
+    // exception_hold_totals only counts stalls inside an exception handler.
+    DmaHoldTotals hold_totals, exception_hold_totals;
 };
-bool dma_debug_arm(bool on); // false when memory is short
+bool dma_debug_arm(bool on); // returns false if memory is short
 DmaDebugRings& dma_debug_rings();
 const DmaListStats& dma_debug_list_stats();
 
@@ -92,6 +95,8 @@ struct DmaDebugChannel {
     u32 madr, bcr, chcr;
     bool active;
     u32 words_left;
-    u32 cycles; // paced: not yet spent on words; list: until its next step; others: until completion
+    // Cycles that a paced transfer hasn't spent on words yet. For a drawing list, the cycles until its next step. For any other
+    // transfer, the cycles until its completion.
+    u32 cycles;
 };
 DmaDebugChannel dma_debug_channel(int channel);

@@ -1,4 +1,4 @@
-// DMA controller: the channels' state, and what its files share.
+// The state of the DMA controller's channels, and the functions that its files share.
 #pragma once
 
 #include "runtime/devices/dma/dma.h"
@@ -16,7 +16,7 @@ enum Chcr : u32 {
     CHCR_BUSY = 1 << 24,
     CHCR_TRIGGER = 1 << 28,
 };
-enum Sync { SYNC_MANUAL, SYNC_BLOCKS, SYNC_LIST }; // 3 is treated like manual
+enum Sync { SYNC_MANUAL, SYNC_BLOCKS, SYNC_LIST }; // a value of 3 works like SYNC_MANUAL
 
 struct DmaChannel {
     u32 madr, bcr, chcr;
@@ -29,7 +29,7 @@ struct DmaChannel {
 // A transfer whose words wait for the device and for guest time.
 struct DmaPacedTransfer {
     bool active;
-    u32 total, remaining; // words
+    u32 total, remaining; // in words
     u32 credit;           // guest cycles not yet spent on words
     u32 start;            // address of the first word
 };
@@ -63,7 +63,8 @@ inline u32 dma_read_ram(u32 address) {
     return word;
 }
 inline void dma_write_ram(u32 address, u32 word) {
-    // Blocks that hold code are watched, and the kernel's page has guards of its own.
+    // Stores into these blocks have to be noticed: some blocks hold code and are watched, and the kernel's page has its own
+    // guards.
     if (g_psx_slow_access || address < 0x10000 || g_psx_block_watch[address >> WATCH_SHIFT])
         psx_write_word(address, word);
     else
@@ -76,12 +77,12 @@ void dma_paced_advance(int ch, u32 cycles);
 u32 dma_paced_cycles_to_event(int ch);
 
 // --- Drawing lists (drawing_list.cpp) ---
-constexpr u32 DMA_MOST_NODES = 0x40000; // ends lists that are linked to themselves
+constexpr u32 DMA_MOST_NODES = 0x40000; // limit for lists that are linked to themselves
 void dma_list_start();
 void dma_list_cancel();
 void dma_list_advance(u32 cycles);
 u32 dma_list_cycles_to_event();
-void dma_list_hold_processor(); // returns when the list is over
+void dma_list_hold_processor(); // stalls the processor until the list is finished
 
 // --- Records (trace.cpp) ---
 extern DmaListStats g_dma_list_stats;

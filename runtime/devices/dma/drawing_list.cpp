@@ -1,4 +1,4 @@
-// DMA controller: lists of drawing packets for the GPU. The processor is stalled until such a list is finished.
+// Sends lists of drawing packets to the GPU by DMA. The processor is stalled until such a list is finished.
 #include "platform/clock.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
@@ -14,15 +14,15 @@
 
 namespace {
 
-// While the processor is stalled, the list is walked ahead to the next event of another device. Then guest time advances by the
-// cycles that this took.
+// Set while the processor is stalled. The list is then walked ahead to the next event of another device, and guest time
+// advances by the cycles that this took.
 bool s_holding;
 u32 s_ahead;  // cycles by which the walk is ahead of guest time
 bool s_ended; // the walk has reached the list's end, but guest time hasn't yet
 
 bool busy() { return g_dma.list.active || s_ended; }
 
-// Cycles since the list started; 0 if a savestate from before that was loaded meanwhile.
+// Returns the cycles since the start of the list. Returns 0 if a savestate from an earlier time has been loaded since.
 u64 cycles_taken() { return psx_cycle_count - std::min(psx_cycle_count, g_dma_list_stats.begun); }
 
 void finish() {
@@ -78,7 +78,8 @@ void walk(u32 cycles) {
     g_dma_exec_depth--;
 }
 
-// Returns the cycles it took. Every header and every payload word takes one, as does noticing that a list is endless.
+// Walks the list and returns the cycles that this took. Every header and every payload word takes one cycle, and so does
+// noticing that a list is endless.
 u32 walk_ahead(u32 cycles) {
     const u32 before = g_dma.list.words;
     walk(cycles);
@@ -165,7 +166,7 @@ u32 dma_list_cycles_to_event() {
 
 void dma_list_hold_processor() {
     if (!busy() || !dma_may_run(GPU) || psx_in_device_service) return;
-    if (g_psx_guest_time_frozen) return walk(~0u); // no time passes that could pace it
+    if (g_psx_guest_time_frozen) return walk(~0u); // no guest time passes, so the list can't be paced
     const HoldStart start = begin_hold();
     u32 steps = 0;
     s_holding = true;

@@ -1,4 +1,4 @@
-// DMA controller: transfers whose words wait for the device. Movie decoder and disc.
+// DMA transfers whose words wait for the device, which is the movie decoder or the disc drive.
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/devices/mdec/mdec.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// How many words can be accessed in one piece. After the end of RAM, addresses continue at 0.
+// Returns how many words can be accessed in one piece. After the end of RAM, addresses continue at 0.
 u32 words_to_end_of_ram(u32 address) { return (g_psx_ram_size - address) / 4; }
 
 void feed_mdec(DmaChannel& c, u32 words) {
@@ -59,9 +59,9 @@ void drain_cdrom(DmaChannel& c, u32 words) {
 }
 
 struct Port {
-    bool from_ram; // true: the device only takes words from RAM; false: it only delivers them
+    bool from_ram; // true if the device only takes words from RAM, false if it only delivers them
     u32 cycles_per_word;
-    u32 (*ready)(); // words that can move before calling this again
+    u32 (*ready)(); // returns how many words can move before calling this again
     void (*move)(DmaChannel& c, u32 words);
 };
 const Port PORTS[] = {

@@ -1,4 +1,4 @@
-// DMA controller: its section of a savestate.
+// The DMA controller's section of a savestate.
 #include "common/bytes.h"
 #include "runtime/devices/dma/dma_local.h"
 

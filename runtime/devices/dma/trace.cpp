@@ -1,4 +1,4 @@
-// DMA controller: records for reports and debuggers.
+// Records what the DMA controller does, for reports and debuggers.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -11,7 +11,7 @@ DmaListStats g_dma_list_stats;
 
 static DmaDebugRings s_rings;
 
-// One title streams through the top of RAM; that isn't recorded as loads.
+// One title streams data through the top of RAM. Transfers to this range aren't recorded as loads.
 enum : u32 { STREAMING_FROM = 0x1C0000, STREAMING_TO = 0x1FFFFF };
 
 DmaDebugRings& dma_debug_rings() { return s_rings; }

@@ -1,4 +1,4 @@
-// Movie decoder: run-length codes to blocks, blocks to a picture.
+// Decodes run-length codes to blocks, and blocks to a picture.
 #include "runtime/devices/mdec/mdec_local.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ constexpr u8 STREAM_TO_BLOCK[64] = {
 
 i32 level(u16 code) { return i16(u16(code << 6)) >> 6; }
 
-// Coefficients are kept at sixteen times their value, rounded toward zero by half a unit.
+// Returns a coefficient at sixteen times its value, rounded toward zero by half a unit.
 i16 coefficient(i32 scaled, i32 level) {
     const i32 value = scaled * 16 - (level > 0 ? 8 : level < 0 ? -8 : 0);
     return i16(std::clamp(value, -0x4000, 0x3FFF));
@@ -56,7 +56,7 @@ void decode_block(MdecDecode& d, const u8* quant, MdecBlock& block) {
 
 } // namespace
 
-// Samples to four bits, rounded like colors; the first of two pixels in the lower half.
+// Packs samples into four bits each, rounded like colors. The first of two pixels is in the lower half of the byte.
 static u8* pack_half_bytes(const MdecBlock& block, u8* out) {
     const auto half_byte = [](int sample) { return std::min(sample + 8, 127) >> 4 & 15; };
     for (int i = 0; i < 64; i += 2) *out++ = u8(half_byte(block.v[i]) | half_byte(block.v[i + 1]) << 4);

@@ -1,4 +1,4 @@
-// Movie decoder: registers, commands and the two DMA ports.
+// The movie decoder's registers and commands, and its two DMA ports.
 #include "runtime/devices/mdec/mdec.h"
 
 #include "common/bytes.h"
@@ -88,7 +88,7 @@ u32 status() {
     value |= u32(g_mdec.out_signed) << 24;
     value |= u32(g_mdec.depth) << 25;
     if (output_waiting()) {
-        value |= u32(g_mdec.dma_out_enable) << 27; // asks DMA to read
+        value |= u32(g_mdec.dma_out_enable) << 27; // asks DMA to read the output
         value |= 1u << 30;                         // takes no input
     } else {
         value |= u32(g_mdec.dma_in_enable) << 28; // asks DMA for input
@@ -109,7 +109,8 @@ void control(u32 value) {
     mdec_trace(value >> 31 ? MDEC_RESET : MDEC_CONTROL, value);
 }
 
-// Only DMA puts a macroblock's pixels into rows of 16. The processor gets four blocks of 8 x 8 instead.
+// Returns where the processor finds the word at `position`. Only DMA gets a macroblock's pixels in rows of 16. The processor
+// gets four blocks of 8 x 8 pixels instead.
 u32 place_in_rows(u32 position) {
     if (g_mdec.depth < 2) return position; // gray blocks don't form macroblocks
     const u32 row = g_mdec.depth == 2 ? 8 * 3 : 8 * 2, block = 8 * row, macroblock = 4 * block;
@@ -117,7 +118,7 @@ u32 place_in_rows(u32 position) {
     return position / macroblock * macroblock + (number / 2 * 8 + line) * 2 * row + number % 2 * row + position % row;
 }
 
-// A command may have changed the depth since the pixels were decoded.
+// A command may have changed the depth since the pixels were decoded, so the output buffer has to fit both depths.
 static_assert(MDEC_MAX_OUTPUT % (16 * 16 * 3) == 0 && MDEC_MAX_OUTPUT % (16 * 16 * 2) == 0, "no place is past the end");
 
 u32 read_from_blocks() {

@@ -1,5 +1,5 @@
-// Movie decoder: takes run-length coded DCT blocks, gives back pixels. A command is decoded whole when its
-// last word arrives; guest time passes only in the DMA channels that feed and drain it.
+// The movie decoder, which turns run-length coded DCT blocks into pixels. A command is decoded as a whole when its last word
+// arrives. Guest time only passes in the DMA channels that feed and drain the decoder.
 #pragma once
 
 #include "common/types.h"
@@ -10,7 +10,8 @@ void mdec_init();
 u32 mdec_read(u32 address);
 void mdec_write(u32 address, u32 value);
 
-// DMA channel 0 feeds words, channel 1 drains them. The functions for several words return how many were taken or delivered.
+// DMA channel 0 writes words to the decoder, and channel 1 reads them. The functions for several words return how many of them
+// were accepted or delivered.
 bool mdec_dma_write_ready();
 void mdec_dma_write_word(u32 word);
 u32 mdec_dma_write_words(const u8* words, u32 count);
@@ -18,13 +19,13 @@ bool mdec_dma_read_ready();
 u32 mdec_dma_read_word();
 u32 mdec_dma_read_words(u8* words, u32 count);
 
-// Words that can move before the decoder's readiness may change.
+// Return how many words can move before the decoder's readiness may change.
 u32 mdec_dma_write_run();
 u32 mdec_dma_read_run();
 
-// For other modules: whether a movie is playing.
+// These tell other modules whether a movie is playing.
 u32 mdec_get_decode_count();
-bool mdec_recently_active(u32 n); // a color picture within the last 10 n + 5 ms of guest time
+bool mdec_recently_active(u32 n); // a color picture was decoded within the last 10 n + 5 ms of guest time
 i64 mdec_color_age_cycles();      // since the last color picture; -1 when there was none
 
 // --- Savestates. A section that is refused changes nothing. ---
@@ -36,10 +37,11 @@ bool mdec_snapshot_read(const u8* data, u32 size);
 // The latest decode, for reports.
 struct MdecReport {
     u32 codes, codes_used;
-    u32 blocks_started;         // 8 x 8
-    u32 blocks_done;            // macroblocks with color
-    u32 result;                 // 1 all done; 3 to 7 the input ended before block 1 to 5 of a macroblock
-    u32 words_read, underflows; // of the output; underflows: reads that found nothing
+    u32 blocks_started; // blocks of 8 x 8 pixels
+    u32 blocks_done;    // finished color macroblocks
+    // 1 if everything was decoded. 3 to 7 if the input ended before block 1 to 5 of a macroblock.
+    u32 result;
+    u32 words_read, underflows; // words read from the output, and reads that found none
     u32 dma_in_words;           // since the last reset
 };
 const MdecReport& mdec_report();

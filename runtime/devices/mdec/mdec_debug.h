@@ -5,11 +5,11 @@
 
 struct MdecDebugState {
     u32 command, status;
-    u32 codes_expected, codes_received; // halfwords of the command's parameters
+    u32 codes_expected, codes_received; // size of the command's parameters in halfwords
     u32 output_bytes, output_position;
-    u8 depth; // 0 4 bits gray, 1 8 bits gray, 2 24 bits, 3 15 bits
+    u8 depth; // 0: 4 bits gray, 1: 8 bits gray, 2: 24 bits, 3: 15 bits
     bool is_signed, bit15;
-    bool dma_in, dma_out; // enabled
+    bool dma_in, dma_out; // whether DMA is enabled
 };
 MdecDebugState mdec_debug_state();
 
@@ -24,16 +24,16 @@ enum MdecEventKind : u8 {
     MDEC_DMA_OUT_START,
     MDEC_DMA_OUT_END,
     MDEC_DRAINED,
-    MDEC_UNDERFLOW // more was read than there is
+    MDEC_UNDERFLOW // more words were read than there were
 };
 struct MdecEvent {
     MdecEventKind kind;
     u32 value; // what was written, decoded or missing
     u32 frame;
     MdecDebugState state;
-    u32 macroblocks, blocks, result, underflows; // of the latest decode, as MdecReport has them
+    u32 macroblocks, blocks, result, underflows; // results of the latest decode, as in MdecReport
 };
-// Recorded while armed. Arming again empties the ring; false when memory is short.
+// Starts or stops recording. Returns false if memory is short. Starting again empties the ring.
 bool mdec_debug_arm(bool on);
 Ring<MdecEvent>& mdec_debug_events();
 void mdec_trace(MdecEventKind kind, u32 value); // also called by the DMA controller, with the number of words

@@ -1,4 +1,4 @@
-// Movie decoder: inverse transform and color conversion.
+// The movie decoder's inverse transform and color conversion.
 #include "runtime/devices/mdec/mdec_local.h"
 
 #include "common/log.h"
@@ -16,7 +16,7 @@ namespace {
 
 i32 clamp_9bit(i32 value) { return std::clamp((value & 0x1FF) - ((value & 0x100) << 1), -128, 127); }
 
-// a times b's transpose, in 1.15.
+// Multiplies a by the transpose of b, in 1.15 fixed point.
 MdecBlock multiply_plain(const MdecBlock& a, const MdecBlock& b) {
     MdecBlock out;
     for (int i = 0; i < 8; i++) {
@@ -66,7 +66,8 @@ void color_plain(const MdecBlock* blocks, MdecPixelFormat format, u8* out) {
 __m128i load(const i16* from) { return _mm_load_si128(reinterpret_cast<const __m128i*>(from)); }
 void store(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }
 
-// b's rows as columns of neighboring pairs: out[2 p] holds pair p of rows 0 to 3, out[2 p + 1] of rows 4 to 7.
+// Arranges the rows of b as columns of neighboring pairs: out[2 p] holds pair p of rows 0 to 3, and out[2 p + 1] that of rows 4
+// to 7.
 void pairs_by_column(const MdecBlock& b, __m128i out[8]) {
     for (int half = 0; half < 2; half++) {
         const i16* rows = b.v + 32 * half;
@@ -121,8 +122,8 @@ void transform_fast(MdecBlock& block, const MdecBlock& matrix, bool dc_only) {
     for (int i = 0; i < 8; i++) store(block.v + 8 * i, clamp_9bit(multiply_row(half_done[i], columns)));
 }
 
-// What the chroma adds to the luma of each channel, for eight chroma samples. The factors are split so that
-// products fit 16 bits.
+// The values that the chroma adds to the luma of each color channel, for eight chroma samples. The factors are split so that
+// products fit into 16 bits.
 struct ChromaRow {
     __m128i r, g, b;
 };
@@ -136,7 +137,7 @@ ChromaRow chroma_row(const i16* cr_row, const i16* cb_row) {
             _mm_add_epi16(cb, _mm_srai_epi16(_mm_add_epi16(scaled(cb, 454 - 256), half), 8))};
 }
 
-// One channel of 16 pixels, 0 to 255.
+// Returns one color channel of 16 pixels, with values from 0 to 255.
 __m128i channel_row(const i16* left, const i16* right, __m128i chroma) {
     const __m128i low = _mm_add_epi16(load(left), _mm_unpacklo_epi16(chroma, chroma));
     const __m128i high = _mm_add_epi16(load(right), _mm_unpackhi_epi16(chroma, chroma));
@@ -145,7 +146,7 @@ __m128i channel_row(const i16* left, const i16* right, __m128i chroma) {
     return _mm_xor_si128(clamped, _mm_set1_epi8(i8(0x80)));
 }
 
-// Four pixels of three bytes and a zero, moved together into the low twelve bytes.
+// Moves four pixels, which have three bytes and a zero each, together into the low twelve bytes.
 __m128i squeeze(__m128i pixels) {
     const __m128i even = _mm_and_si128(pixels, _mm_set1_epi64x(0xFFFFFF));
     const __m128i odd = _mm_slli_epi64(_mm_srli_epi64(pixels, 32), 24);
@@ -247,7 +248,8 @@ const MdecPaths MDEC_FAST = MDEC_PLAIN;
 
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b) { return transforms_agree(a, b) && colors_agree(a, b); }
 
-// Vector code is checked against plain code before its first use, but not before there is a movie.
+// Chooses the code for all further blocks. Vector code is compared with plain code first. This doesn't happen before the first
+// block of a movie.
 static void choose_and_transform(MdecBlock& block, const MdecBlock& matrix, bool dc_only) {
     g_mdec_paths = MDEC_FAST;
     if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {

@@ -1,4 +1,5 @@
-// Movie decoder: its section of a savestate, with pixels that haven't been read yet, and a command's parameters so far.
+// The movie decoder's section of a savestate. It includes pixels that haven't been read yet, and the parameters that a command
+// has received so far.
 #include "common/bytes.h"
 #include "runtime/devices/mdec/mdec_local.h"
 #include "runtime/include/guest_cycles.h"
@@ -31,15 +32,16 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
     each(s.codes_received, s.out_len);
 }
 
-// These numbers index buffers that are accessed a word at a time. Without a command in progress, codes_received may still be
-// the last command's.
+// Checks numbers that index buffers, which are accessed a word at a time. If no command is in progress, codes_received may
+// still be that of the last command.
 bool is_valid(const MdecState& s) {
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
            s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) && s.out_len <= MDEC_MAX_OUTPUT &&
            s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
 }
 
-// The matrix holds an eighth of the values that the guest uploaded. With larger ones the transform's sums could overflow.
+// Checks the matrix, which holds an eighth of the values that the guest uploaded. With larger values, the sums of the transform
+// could overflow.
 bool is_valid(const MdecBlock& matrix) {
     return std::all_of(matrix.v, matrix.v + 64, [](i16 factor) { return factor >= -0x1000 && factor < 0x1000; });
 }

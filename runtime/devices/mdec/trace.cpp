@@ -1,4 +1,4 @@
-// Movie decoder: records for reports and debuggers.
+// Records what the movie decoder does, for reports and debuggers.
 #include "runtime/core/events.h"
 #include "runtime/devices/mdec/mdec_debug.h"
 #include "runtime/devices/mdec/mdec_local.h"

@@ -1,11 +1,12 @@
-// Card content and card files, independent of the slots.
+// The content of memory cards and the files that hold it, independent of the slots.
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <chrono>
 #include <cstring>
 #include <filesystem>
 
-// Frames of the first block: a header, the 15 blocks' directory entries, the list of broken frames, the header again.
+// Numbers of frames in the first block: the directory entries of the 15 blocks, the list of broken frames, and a copy of the
+// header in frame 0.
 constexpr u32 DIRECTORY = 1, BROKEN_LIST = 16, BROKEN_LIST_END = 36, HEADER_COPY = 63, FIRST_BLOCK = 64;
 
 void memcard_format(u8 out[CARD_BYTES]) {
@@ -21,7 +22,7 @@ void memcard_format(u8 out[CARD_BYTES]) {
         memset(frame(number) + 8, 0xFF, 2);           // no next block
     }
     for (u32 number = BROKEN_LIST; number < BROKEN_LIST_END; number++) {
-        memset(frame(number), 0xFF, 4); // none
+        memset(frame(number), 0xFF, 4); // no broken frame
         memset(frame(number) + 8, 0xFF, 2);
     }
 }
@@ -40,8 +41,8 @@ static i64 modification_time(const char* path) {
     return std::chrono::duration_cast<std::chrono::seconds>(since_1970).count();
 }
 
-// Some programs put a header before the card. If that were taken for the card, the card would look unformatted, and the game
-// would offer to format it.
+// Returns whether the file has a header before the card, as some programs write it. If the header were taken for the card, the
+// card would look unformatted, and the game would offer to format it.
 static bool begins_with_a_header(const std::vector<u8>& file) {
     const u8* card = file.data() + file.size() - CARD_BYTES;
     return card != file.data() && !memcmp(card, "MC", 2) && memcmp(file.data(), "MC", 2) != 0;

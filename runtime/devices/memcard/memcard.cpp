@@ -45,8 +45,8 @@ bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work) {
 
 // --- Drives that are away for a moment ---
 
-// Whether the guest waits for a drive that reports errors, as it does for one that doesn't answer: a network share may drop
-// out, or a drive be unplugged, in the middle of a save. If the last write has failed already, this one fails at once.
+// Returns whether the guest waits while the drive reports errors, as it does while the drive doesn't answer. A network share
+// may drop out, or a drive may be unplugged, in the middle of a save. If the last write failed, this one fails at once.
 static bool is_waited_for(const Card& card) {
     return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK;
 }
@@ -60,8 +60,10 @@ static bool is_forbidden(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
 }
 
-// If the drive may still come back, sleeps for a moment and returns true, so that the caller tries again. `since` is 0 at
-// first, and then holds the time of the first call. The limit is a time, because some drives take long to report each error.
+// If the drive may still come back, sleeps for a moment and returns true, so that the caller tries again. `since` has to be 0
+// at first, and then holds the time of the first call.
+//
+// The limit is a time and not a number of attempts, because some drives take long to report each error.
 static bool wait_before_retry(const SharedFile& file, u64* since) {
     constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
@@ -177,8 +179,8 @@ void card_take_out(Card& card) {
     card.guest_knows.is_outdated = true;
 }
 
-// Call when another program has written or replaced the card's file: its content is the card now. If the file is gone, it is
-// written again with the next frame.
+// Reads the card's file again. Call this when another program has written or replaced the file, whose content then becomes the
+// card. If the file is gone, it is written again with the next frame.
 static void load_again(int slot) {
     Card& card = g_cards[slot];
     const FileRead result = card_load(slot);
@@ -189,7 +191,8 @@ static void load_again(int slot) {
         log_warn("memory card %d was changed by another program: %s", slot + 1, card.file.path.c_str());
 }
 
-// Limits how often a card's file is checked: some games access their cards in every frame, and each check needs a thread.
+// Returns whether to check the card's file now. Some games access their cards in every frame. If each check needs a thread,
+// there are at most ten checks per second.
 static bool is_time_to_look(Card& card) {
     constexpr u64 STILL_TRUE_MS = 100;
     const u64 now = psx_host_mono_ms();

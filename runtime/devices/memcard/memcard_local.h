@@ -1,4 +1,4 @@
-// What the files of this folder share.
+// The state of the two memory cards, and the functions that the files of this folder share.
 #pragma once
 
 #include "platform/drives.h"
@@ -10,20 +10,20 @@
 
 struct Card {
     u8 image[CARD_BYTES]; // as the guest sees it
-    bool present, dirty;  // `dirty`: not written to the file yet
-    const char* problem;  // why it isn't inserted
+    bool present, dirty;  // `dirty`: changes haven't been written to the file yet
+    const char* problem;  // why the card isn't inserted
     i32 last_flush;
 
     SharedFile file;                               // the card and the extension after it, as last seen
-    DriveQuestion question;                        // open: the file's drive hasn't answered yet
-    u64 looked_ms;                                 // the host's time when the file was last looked at
+    DriveQuestion question;                        // open while the file's drive hasn't answered yet
+    u64 looked_ms;                                 // host time at which the file was last checked
     std::vector<u8> extension;                     // the extension, as it will be written
-    bool extension_is_too_long, extension_refused; // either: the file is no longer written
+    bool extension_is_too_long, extension_refused; // if either is set, the file is no longer written
 
     struct {
-        std::bitset<CARD_FRAMES> frames; // that the guest has read or written
+        std::bitset<CARD_FRAMES> frames; // frames that the guest has read or written
         bool is_outdated;                // one of these frames has changed, and the guest hasn't been told
-        u64 name;                        // identifies the whole content; 0: not computed yet
+        u64 name;                        // identifies the whole content; 0 if not computed yet
     } guest_knows;
 };
 extern Card g_cards[CARD_SLOTS];
@@ -32,12 +32,12 @@ extern Card g_cards[CARD_SLOTS];
 inline constexpr char CARD_UNREADABLE[] = "Can't be read";
 std::string card_path(const std::string& folder, int slot);
 void card_make_folder(const std::filesystem::path& folder);
-const char* card_problem(const std::vector<u8>& file);     // why it isn't a card; null: it is one
-const char* missing_card_problem(const std::string& path); // why it can't be created; null: no reason found
+const char* card_problem(const std::vector<u8>& file);     // why the file isn't a card; null if it is one
+const char* missing_card_problem(const std::string& path); // why the card can't be created; null if no reason was found
 
 // --- The drive, which may answer late or never ---
-// Runs `work` on the card's file while the guest waits. False: the wait was given up, and the card has been taken out. `work`
-// may still be running then, so it must own everything else that it uses.
+// Runs `work` on the card's file while the guest waits. Returns false if the wait was given up. The card has then been taken
+// out, and `work` may still be running. So `work` must own everything else that it uses.
 bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work);
 template <class Found, class Work> Found card_ask_drive(Card& card, Found without_answer, Work work) {
     const auto found = std::make_shared<Found>();
@@ -47,16 +47,17 @@ template <class Found, class Work> Found card_ask_drive(Card& card, Found withou
 inline constexpr char CARD_DRIVE_IS_SILENT[] = "Drive not responding";
 
 // --- Content ---
-FileRead card_load(int slot);                             // logs why it failed; a missing file leaves the card as it was
+// Reads the card's file, and logs the reason if that fails. If the file is missing, the card stays as it was.
+FileRead card_load(int slot);
 void card_take(Card& card, const u8 content[CARD_BYTES]); // takes over what another program has written
 void card_take_out(Card& card);
 
 // --- Extensions ---
-void card_read_extension(int slot); // from the bytes after the card in its file
-bool card_make_extension(int slot); // false: it can't be written
+void card_read_extension(int slot); // reads the extension from the bytes after the card in its file
+bool card_make_extension(int slot); // returns false if the extension can't be written
 
 // --- The disk ---
 // Written cards are in the system's cache at first, where they survive a crash of ours, but not a power failure. They are
 // flushed to the disk on a separate thread, because that may take long.
-void card_settle_soon(const std::string& path); // after half a second without further writes
-void card_settle_now();                         // returns when it is done
+void card_settle_soon(const std::string& path); // flushes the file after half a second without further writes
+void card_settle_now();                         // flushes all files now, and waits until that is done

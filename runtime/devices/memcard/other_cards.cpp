@@ -1,4 +1,5 @@
-// Replacing cards after start-up, and extra bytes after them in their files: for mods and network sessions.
+// Replaces cards after start-up, and handles the extra bytes after the cards in their files. Mods and network sessions use
+// this.
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <cstring>
@@ -35,7 +36,7 @@ int memcard_rebind_path(int slot, const char* path) {
     if (slot < 0 || slot >= i32(CARD_SLOTS)) return -1;
     Card& card = g_cards[slot];
     card.file.path = path ? path : "";
-    card.file.size = -1; // not yet seen
+    card.file.size = -1; // the file hasn't been read yet
     if (card.file.path.empty())
         card.present = card.dirty = false;
     else
@@ -66,7 +67,8 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
     card_take(card, in);
     card_read_extension(slot);
     const auto read = [](SharedFile& file) { return read_shared_file(file, MAX_CARD_FILE_BYTES); };
-    card_ask_drive(card, FileRead::failed, read); // so that replacing the current file isn't taken for a conflict
+    // The current file has to be known. Otherwise, replacing it would be taken for a conflict with another program.
+    card_ask_drive(card, FileRead::failed, read);
     card.present = card.dirty = true;
     memcard_flush(slot);
     return card.last_flush;

@@ -32,7 +32,7 @@ public:
         changed_.notify_all();
     }
 
-    // Stops waiting for a dead drive after a while. The data is still in the system's cache.
+    // Flushes all files now. Stops waiting for a dead drive after a few seconds. The data is then still in the system's cache.
     void finish() {
         constexpr auto LONGEST = std::chrono::seconds(5);
         std::unique_lock lock(lock_);

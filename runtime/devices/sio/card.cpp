@@ -1,5 +1,5 @@
-// The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. When the end mark
-// reports success, the frame has been written to the card's file.
+// The memory cards' side of an exchange. Frames of 128 bytes are read or written one at a time, and their bytes are checked by
+// xor. When the end mark reports success, the frame has been written to the card's file.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -51,9 +51,11 @@ static bool has_what_was_written(int slot) {
     });
 }
 
-// Returns whether the card has been exchanged. A flag tells the guest, but the guest has already decided what to send when it
-// sees that flag. In the middle of a save it may continue as if nothing had happened, and the new card would only get the rest.
-// So the slot stays empty for a while, as when a player swaps cards by hand, and the save fails.
+// Returns whether the card has been exchanged.
+//
+// A flag tells the guest about this, but when the guest sees the flag, it has already decided what to send next. In the middle
+// of a save, it may continue as if nothing had happened, and the new card would only get the rest of the save. So the slot
+// stays empty for a while, as when a player swaps cards by hand, and the save fails.
 static bool check_exchanged(SioCardExchange& card) {
     if (!memcard_check_exchanged(card.slot, card.command == WRITE)) return false;
     if (g_sio.card_writes.is_open() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
@@ -90,7 +92,8 @@ static void note_writing() {
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
-    constexpr u32 TESTED = 63; // games write there to see whether the card is still the same, some all the time
+    // Games write to this frame to see whether the card is still the same. Some of them do this all the time.
+    constexpr u32 TESTED = 63;
     if (card.sector() != TESTED) note_writing();
     if (checksum != frame_checksum(card) || check_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];

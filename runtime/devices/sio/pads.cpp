@@ -1,5 +1,5 @@
-// The controllers' side of an exchange. A packet is 01, a command, and parameters; each answer byte crosses the guest's
-// next byte. In its configuration mode a pad also answers questions about itself.
+// The controllers' side of an exchange. A packet consists of the byte 01, a command, and parameters. Each byte of the answer is
+// sent while the guest's next byte is received. In configuration mode, a pad also answers questions about itself.
 #include "runtime/devices/sio/sio_local.h"
 
 #include <algorithm>
@@ -77,7 +77,7 @@ static u8 pad_id(const SioPadPort& pad) {
     return pad.in_config && pad.type != PAD_NEGCON ? ID_CONFIG : ids[pad.type];
 }
 
-// The wheel's position, which way it was turned since the last read, and what its motor does.
+// Writes the wheel's position, which way it was turned since the last read, and what its motor does.
 static void put_jogcon(SioPadPort& pad, u8* data) {
     const i8 steering = i8(pad.sticks[0] - 0x80);
     const u8 direction = steering > pad.jogcon_steering ? 1 : steering < pad.jogcon_steering ? 2 : 0;
@@ -101,7 +101,7 @@ static SioAnswer respond_with_state(SioPadPort& pad) {
     return respond(pad_id(pad), data, 6);
 }
 
-// What a pad says about itself. Bytes that depend on the pad or on the question's index are filled in later.
+// An answer of a pad about itself. Bytes that depend on the pad or on the index in the question are filled in later.
 struct ConfigAnswer {
     u8 command;
     bool legacy; // also answered after sio_set_legacy_cfg(true)
@@ -177,7 +177,7 @@ static void answer_about(const SioPadPort& pad, u8 command, u8 index) {
         response[4] = 3;
 }
 
-// The guest's byte that crosses response byte `index`.
+// Handles the guest's byte that is received while response byte `index` is sent.
 static void take_parameter(SioPadPort& pad, u8 index, u8 value) {
     const u8 command = g_sio.packet.command;
     if (index < 2) return;

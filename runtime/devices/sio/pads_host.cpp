@@ -1,4 +1,4 @@
-// The controllers as the host sets them and reads them back.
+// Lets the host set the state of the controllers, and read it back.
 #include "runtime/devices/sio/sio_local.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@ static bool s_multitap_analog;
 void sio_set_multitap_analog(bool on) { s_multitap_analog = on; }
 bool sio_get_multitap_analog() { return s_multitap_analog; }
 
-static const SioPadPort s_no_pad; // ports that don't exist are read from here
+static const SioPadPort s_no_pad; // returned for ports that don't exist
 
 static SioPadPort* pad_at(int port) { return port == 0 || port == 1 ? &g_sio.pads[port] : nullptr; }
 static const SioPadPort& read_pad(int port) {

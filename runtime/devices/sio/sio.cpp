@@ -1,4 +1,4 @@
-// The port itself: registers, the timing of a byte, and which device gets it.
+// The serial port itself: its registers, the timing of a byte, and which device receives it.
 #include "platform/environment.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/sio/sio_local.h"
@@ -12,10 +12,10 @@
 SioState g_sio;
 
 enum : u32 { DATA = 0x1F801040, STAT = 0x1F801044, MODE = 0x1F801048, CTRL = 0x1F80104A, BAUD = 0x1F80104E };
-enum : u32 { CABLE_STAT = 0x1F801054 }; // of the port for a cable to another console
+enum : u32 { CABLE_STAT = 0x1F801054 }; // status register of the port for a cable to another console
 enum : u32 { NEVER = ~0u };
 
-// Guest cycles. The speed is the one that all software sets; the baud register changes nothing.
+// In guest cycles. All software sets the same speed, so the baud register has no effect here.
 constexpr i32 EXCHANGE_CYCLES = 1088, ACKNOWLEDGE_CYCLES = 170;
 constexpr u32 ACKNOWLEDGE_READS = 2;
 
@@ -23,7 +23,7 @@ void sio_init() { g_sio = SioState(); }
 
 // --- Devices ---
 
-// The first byte after a selection names the device.
+// Selects the device that the first byte after a selection names, and returns its answer.
 static SioAnswer address_device(u8 byte) {
     g_sio.selected_slot = g_sio.ctrl & CTRL_SECOND_PORT ? 1 : 0;
     if (byte == 0x81) return card_start(g_sio.selected_slot);
@@ -170,12 +170,14 @@ u32 sio_read(u32 address) {
     case MODE: return g_sio.mode;
     case CTRL: return g_sio.ctrl;
     case BAUD: return g_sio.baud;
-    case CABLE_STAT: return STAT_AT_REST; // always ready: software that prints to that port waits until it is
+    // Always ready, because software that prints to this port waits until it is ready.
+    case CABLE_STAT: return STAT_AT_REST;
     default: return 0;
     }
 }
 
-// With PSX_SIO_PAD_SYNC_RX=1, a pad's answer is available at once, and only its interrupt is delayed.
+// Returns whether the answer to a byte is available at once, and only the interrupt is delayed. This is the case for pads if
+// PSX_SIO_PAD_SYNC_RX=1.
 static bool answers_at_once(u8 byte) {
     static const bool enabled = env_is_1("PSX_SIO_PAD_SYNC_RX");
     return enabled && g_sio.device != DEVICE_CARD &&

@@ -1,4 +1,4 @@
-// Recent traffic on the serial port, for reports and debuggers. Only counters are kept before sio_debug_arm.
+// Records of recent traffic on the serial port, for reports and debuggers. Before sio_debug_arm, there are only counters.
 #pragma once
 
 #include "common/ring.h"
@@ -7,41 +7,41 @@ struct SioTraceByte {
     u32 sequence;
     u8 sent, answer;
     u8 card_step_before, card_step_after;
-    u8 device_before, device_after; // 0 none, 1 pad, 2 card
+    u8 device_before, device_after; // 0: none, 1: pad, 2: card
     u16 ctrl;
-    u32 function; // of the guest
+    u32 function; // function that the guest was in
     bool in_exception;
     u32 status_register;
 };
 
 struct SioTraceIrq {
-    u32 sequence; // of the byte that was acknowledged
+    u32 sequence; // number of the byte that was acknowledged
     u32 i_stat_before, i_stat_after;
     u32 device;
     u32 ctrl;
     u32 function;
-    u8 source; // 1 card, 2 pad
+    u8 source; // 1: card, 2: pad
     u8 slot, delay, card_step;
 };
 
 enum CardTransactionEnd : u8 {
     CARD_END_COMPLETE = 1,
     CARD_END_RESET = 3,
-    CARD_END_REFUSED = 5, // an unknown command
-    CARD_END_OTHER = 6    // deselected, or no card there
+    CARD_END_REFUSED = 5, // the card doesn't know the command
+    CARD_END_OTHER = 6    // the card was deselected, or there is no card
 };
 struct CardTransaction {
     u32 first_sequence, last_sequence;
     u32 first_function, last_function;
     u8 slot, command;
-    u16 sector; // 0xFFFF: not reached
+    u16 sector; // 0xFFFF if the guest didn't get that far
     u16 acknowledges;
     u8 last_step, end;
-    u16 bytes; // the first 256 are here
+    u16 bytes; // number of bytes, of which the first 256 are kept
     u8 sent[256], answers[256];
 };
 
-// When the guest masks the port's interrupt, and what it sends to cards in between.
+// Events that show when the guest masks the port's interrupt, and what it sends to cards in between.
 enum CardHandoffKind : u8 {
     CARD_HANDOFF_READ_DROPPED = 1, // a read command ended after its first three bytes
     CARD_HANDOFF_UNMASKED,
@@ -62,19 +62,20 @@ struct SioDebugRings {
     Ring<SioTraceByte> bytes;
     Ring<SioTraceIrq> irqs;
     Ring<CardTransaction> transactions;
-    Ring<CardHandoff> handoffs; // from the first card command on
+    Ring<CardHandoff> handoffs; // recorded from the first card command on
 };
-bool sio_debug_arm(bool on); // false when memory is short
+bool sio_debug_arm(bool on); // returns false if memory is short
 SioDebugRings& sio_debug_rings();
-const CardTransaction* sio_debug_open_transaction(); // null: none
+const CardTransaction* sio_debug_open_transaction(); // null if there is none
 
 struct SioStats {
-    u32 writes, writes_gated, writes_buffered,
-        writes_dropped; // gated: sending was off; dropped: one byte was being sent, and another one waiting
+    // writes_gated counts writes while sending was off. writes_dropped counts writes while one byte was being sent and another
+    // one was waiting.
+    u32 writes, writes_gated, writes_buffered, writes_dropped;
     u32 exchanges, acknowledges, buffered_exchanges;
     u16 last_write_ctrl;
     u32 card_probes, card_answers, card_commands, card_reads, card_reads_done, card_writes;
-    u32 card_aborts, card_abort_step, card_abort_ctrl; // by a reset of the port
+    u32 card_aborts, card_abort_step, card_abort_ctrl; // exchanges that ended with a reset of the port
     u32 card_last_caller, card_furthest_step;
 };
 const SioStats& sio_debug_stats();
@@ -84,7 +85,7 @@ struct SioDebugState {
     u8 received;
     bool shifting, buffered, acknowledge_pending;
     i32 shift_cycles, acknowledge_cycles;
-    u32 bus_owner, bus_bytes; // owner: 0 none, 1 card, 2 pad, 3 unknown
+    u32 bus_owner, bus_bytes; // bus_owner: 0 none, 1 card, 2 pad, 3 unknown
     u32 device, card_step;
     bool access_countdown_active;
     u32 access_countdown;

@@ -1,4 +1,4 @@
-// The serial port's state, and what its files share. Everything that a savestate has to hold is in g_sio.
+// The serial port's state, and the functions that its files share. g_sio holds everything that a savestate has to contain.
 #pragma once
 
 #include "runtime/devices/sio/pads.h"
@@ -9,7 +9,7 @@
 #include <map>
 
 enum SioStat : u16 {
-    STAT_READY = 1 << 0, // to take a byte
+    STAT_READY = 1 << 0, // ready to take a byte
     STAT_RECEIVED = 1 << 1,
     STAT_IDLE = 1 << 2,
     STAT_ACKNOWLEDGE = 1 << 7,
@@ -27,8 +27,8 @@ enum SioCtrl : u16 {
 enum SioDevice : i32 { DEVICE_NONE, DEVICE_PAD, DEVICE_CARD };
 enum BusOwner : u32 { OWNER_NONE, OWNER_CARD, OWNER_PAD, OWNER_OTHER };
 
-// One byte on its way, one waiting behind it, and the device's acknowledge. Each remembers whether the guest wanted
-// an interrupt when it wrote the byte.
+// The byte that is being sent, the byte that waits behind it, and the device's acknowledge signal. Each of them has a flag that
+// says whether the guest wanted an interrupt when it wrote the byte.
 struct SioTransfer {
     bool shifting, shift_irq;
     u8 shift_byte;
@@ -38,33 +38,36 @@ struct SioTransfer {
     bool ack_pending, ack_irq;
     i32 ack_cycles;
 
-    bool busy() const { return shifting | ack_pending; } // `buffered` is only set while another byte is shifting
+    // `buffered` is only set while another byte is shifting, so it needs no check.
+    bool busy() const { return shifting | ack_pending; }
 };
 
-// The latest acknowledge, for the record of its interrupt.
+// Describes the latest acknowledge, for the record of its interrupt.
 struct SioAckNote {
     u8 source, slot, delay, card_step;
     u32 byte_sequence;
 };
 
-struct SioPadPort { // unplugged, at rest
+// A controller port. By default, nothing is plugged in, and nothing is pressed.
+struct SioPadPort {
     bool connected = false;
     u8 type = PAD_DIGITAL;
-    u8 analog_type = PAD_ANALOG; // the type that the game gets by switching to analog: this or PAD_JOGCON
-    i8 type_request = -1;        // to be applied between packets
+    // The type that the game gets when it switches the pad to analog: PAD_ANALOG or PAD_JOGCON.
+    u8 analog_type = PAD_ANALOG;
+    i8 type_request = -1; // type to apply between two packets; -1 if none
     u16 buttons = PAD_NO_BUTTONS;
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
     u8 negcon[3] = {}; // I, II, L
     bool config_capable = true, in_config = false, mode_locked = false;
-    // Which motor each byte of a read command drives: 0 the small one, 1 the large one, others none.
+    // The motor that each byte of a read command drives: 0 is the small one, 1 is the large one, and other values are none.
     u8 motor_map[6] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     u8 small_motor = 0, large_motor = 0;
     u8 jogcon_command = 0, jogcon_strength = 0;
-    i8 jogcon_steering = 0; // as last reported
+    i8 jogcon_steering = 0; // position that was last reported to the game
 };
 
 struct SioPadPacket {
-    i32 step; // 0 idle, 1 addressed, 2 answering
+    i32 step; // 0: idle, 1: addressed, 2: answering
     i32 port;
     u8 command, index, length;
     u8 response[8];
@@ -96,22 +99,22 @@ enum CardStep : i32 {
     CARD_INFO_END
 };
 struct SioCardExchange {
-    i32 step; // CardStep
+    i32 step; // a CardStep
     i32 slot;
     u8 command;
     u8 sector_high, sector_low;
     u8 data[128];
     i32 data_index;
-    u8 checksum;    // of a frame being read; the end mark of one being written
-    u8 flag;        // the slot's, while the card is selected
-    bool exchanged; // since it was selected
+    u8 checksum;    // checksum of the frame that is read, or end mark of the frame that is written
+    u8 flag;        // the slot's flag while the card is selected
+    bool exchanged; // the card was exchanged since it was selected
 
     u32 sector() const { return sector_high << 8 | sector_low; }
 };
 
 constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since the card was inserted
 
-// Card reads or writes with pauses shorter than `longest_pause` between them. In guest cycles.
+// A series of card reads or writes, with pauses shorter than `longest_pause` between them. All values are guest cycles.
 struct CardSeries {
     u64 longest_pause;
     u64 begin = 0, end = 0;
@@ -121,10 +124,11 @@ struct CardSeries {
     u64 length() const;
 };
 
-struct SioState { // the defaults are the state after power-on
+// The port's whole state. The defaults are the state after power-on.
+struct SioState {
     u8 sent = 0, received = 0xFF;
     u16 stat = STAT_AT_REST, mode = 0, ctrl = 0, baud = 0;
-    u32 ack_visible_reads = 0; // how many more reads of STAT show the acknowledge
+    u32 ack_visible_reads = 0; // number of further reads of STAT that show the acknowledge
     SioTransfer transfer = {};
     u32 bus_owner = OWNER_NONE, bus_bytes = 0;
     // An interrupt that is due after this many register accesses. Only old savestates contain one.
@@ -143,7 +147,8 @@ struct SioState { // the defaults are the state after power-on
     CardSeries card_writes = {3 * CYCLES_PER_SECOND};          // some games load or pack for a while between two blocks
     CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // slightly longer than a video frame
     std::map<u32, u32> latest_save[2];                         // checksums of the frames written in `card_writes`
-    u64 card_exchanged_at[2] = {}; // guest cycle at which a card without these frames replaced it; 0: never
+    // Guest cycle at which a card without these frames replaced the card. 0 if that never happened.
+    u64 card_exchanged_at[2] = {};
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};

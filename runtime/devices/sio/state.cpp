@@ -1,5 +1,5 @@
-// The serial port's section of a savestate: registers, the exchange in progress, and what the game told the
-// controllers. Buttons and sticks aren't in it: the host sets them again every frame.
+// The serial port's section of a savestate: registers, the exchange in progress, and what the game told the controllers.
+// Buttons and sticks aren't part of it, because the host sets them again every frame.
 #include "common/bytes.h"
 #include "runtime/devices/sio/sio_local.h"
 
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Three older layouts end sooner.
+// Sizes of the section. Three older layouts are shorter.
 enum : u32 { WITHOUT_MOTORS = 541, WITHOUT_JOGCON = 557, WITHOUT_LOCKS = 561, WHOLE = 565 };
 
 // Some booleans are stored in four bytes, and type requests in two.
@@ -50,7 +50,7 @@ template <typename Io, typename Card> void card_fields(Io& io, Card& card) {
     each(card.command, sector, card.sector_high, card.sector_low, card.data, card.data_index, card.checksum, card.flag);
 }
 
-// The format has an exchange for each slot besides the one in progress. Between exchanges a card remembers nothing but its
+// Besides the exchange in progress, the format contains an exchange for each slot. Between exchanges, a card only remembers its
 // flag.
 template <typename Io, typename State> void all_card_fields(Io& io, State& s) {
     io.value(s.card.step);
@@ -104,7 +104,7 @@ template <typename Io, typename State> void fields(Io& io, State& s, u32 size) {
     for_pads(io, s.pads, &SioPadPort::analog_type);
 }
 
-// Fills in what a shorter section lacks.
+// Fills in the fields that a shorter section lacks.
 void assume_missing_fields(SioPadPort& pad, u32 size) {
     if (size < WITHOUT_JOGCON) {
         const u8 standard[6] = {0, 1, 0xFF, 0xFF, 0xFF, 0xFF};
@@ -133,7 +133,7 @@ bool is_valid(const SioState& s) {
     return is_port(s.selected_slot) && card_is_valid(s.card) && s.device >= DEVICE_NONE && s.device <= DEVICE_CARD;
 }
 
-// These numbers index the packet's response.
+// Checks the numbers that index the packet's response.
 bool packet_is_valid(const SioPadPacket& packet) {
     const bool answering = packet.step == 2;
     return packet.step >= 0 && packet.step <= 2 && packet.length <= sizeof packet.response &&

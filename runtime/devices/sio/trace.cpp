@@ -1,4 +1,4 @@
-// Serial port: records for reports and debuggers.
+// Records the traffic on the serial port, for reports and debuggers.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
@@ -12,7 +12,7 @@ SioStats g_sio_stats;
 static SioDebugRings s_rings;
 static CardTransaction s_transaction;
 static bool s_transaction_open;
-static bool s_card_seen; // hand-offs are only recorded once this is set
+static bool s_card_seen; // set after the first card command; hand-offs are recorded from then on
 
 SioDebugRings& sio_debug_rings() { return s_rings; }
 const CardTransaction* sio_debug_open_transaction() { return s_transaction_open ? &s_transaction : nullptr; }

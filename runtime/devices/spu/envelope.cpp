@@ -8,8 +8,8 @@ struct Ramp {
     bool exponential;
 };
 
-// Moves the level by at most one step within `frames` frames and stops with that step. All frames before it keep the
-// old level. Returns the frames passed.
+// Moves the level by one step at most, and stops with that step. Returns how many frames have passed, which is `frames` at
+// most. In all frames before the step, the level has its old value.
 static int ramp_advance(const Ramp& ramp, i32& level, u32& counter, int frames) {
     constexpr u32 FULL = 0x8000; // the level steps when the counter gets here
     const int shift = ramp.rate >> 2;
@@ -31,7 +31,7 @@ static int ramp_advance(const Ramp& ramp, i32& level, u32& counter, int frames) 
         if (ramp.rate == ramp.slowest) return frames;
         slowness = 15;
     }
-    const int growth = 15 - slowness; // log2
+    const int growth = 15 - slowness; // log2 of the counter's growth in each frame
     const int due = static_cast<int>((FULL - counter + (1u << growth) - 1) >> growth);
     if (due > frames) {
         counter += static_cast<u32>(frames) << growth;

@@ -1,4 +1,4 @@
-// The chip's interpolation curve.
+// The interpolation curve of the sound chip.
 #pragma once
 
 #include "common/types.h"
@@ -40,7 +40,7 @@ inline constexpr i16 SPU_GAUSS_TABLE[512] = {
 };
 // clang-format on
 
-// The same curve by fraction of a sample: weights of four neighboring samples, oldest first.
+// The same curve for each fraction of a sample: the weights of four neighboring samples, oldest first.
 struct GaussWeights {
     i16 rows[256][4];
 };

@@ -1,4 +1,4 @@
-// Predicts from the voices' blocks what the mix will access in sound RAM.
+// Predicts which parts of sound RAM the mix will access, based on the blocks that the voices play.
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
@@ -11,7 +11,7 @@ bool spu_mix_writes(u32 block) {
            (spu_reg(REG_CONTROL) & CONTROL_REVERB && block + BLOCK_BYTES > spu_reg(REG_REVERB_START) * 8u);
 }
 
-// The blocks that a voice is going to fetch, one after the other.
+// Finds the blocks that a voice is going to fetch, one after the other.
 class BlockPath {
 public:
     explicit BlockPath(int number) : ends_(!spu_plays_noise(number) && !spu_reads_while_silent(number)) {
@@ -28,7 +28,7 @@ public:
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
     }
-    // True once a sample without repeat has ended: the voice reads nothing after the latest block.
+    // Returns true once a sample without repeat has ended. The voice reads nothing after the latest block.
     bool has_ended() const { return has_ended_; }
 
 private:
@@ -73,7 +73,8 @@ int spu_frames_to_mixed_memory(int frames) {
 
 // --- The next interrupt ---
 
-static constexpr u32 HORIZON = 16; // blocks to look ahead: registers are usually written before voices get that far
+// How many blocks to look ahead. Registers are usually written before voices get that far.
+static constexpr u32 HORIZON = 16;
 
 static u32 voice_frames_to_touch(int number, u32 address) {
     if (!reads_ram(number)) return NEVER;
@@ -84,7 +85,7 @@ static u32 voice_frames_to_touch(int number, u32 address) {
     for (u32 fetch = 1;; ++fetch) {
         const u32 block = path.step();
         if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);
-        // The path can't be predicted beyond a block that the mix writes.
+        // If the mix writes a block, the path after it can't be predicted.
         if (fetch == HORIZON || (voice.active && spu_mix_writes(block))) return frames_to_fetch(voice, pitch, fetch + 1);
     }
 }
@@ -103,7 +104,7 @@ static u32 frames_to_irq() {
     return frames;
 }
 
-static u64 s_next_irq; // 0: has to be recomputed
+static u64 s_next_irq; // 0 if it has to be recomputed
 
 void spu_forecast_invalidate() { s_next_irq = 0; }
 

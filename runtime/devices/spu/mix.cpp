@@ -1,15 +1,15 @@
-// The clock of the sound chip and the mix of its frames.
+// The clock of the sound chip, and the mix of its frames.
 //
-// Voices are rendered one after the other over runs of frames, which keeps each in the processor's registers. The
-// result equals that of mixing frame by frame, however the time is cut: a run is cut short where a voice would read
-// sound RAM that the same run still has to write.
+// Voices are rendered one after the other over runs of frames, which keeps each voice in the processor's registers. The result
+// is the same as if all voices were mixed frame by frame, and doesn't depend on how the time is divided. For this, a run ends
+// before a voice would read sound RAM that the same run still has to write.
 #include "runtime/devices/spu/spu_local.h"
 
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 #include "runtime/diagnostics/audio_trace.h"
 
-static constexpr int BLOCK_FRAMES = 2048; // the most that hooks get in one go
+static constexpr int BLOCK_FRAMES = 2048; // the most frames that hooks get at once
 
 static u64 s_clock; // the guest cycle up to which frames have been mixed
 static bool s_clock_valid;
@@ -18,13 +18,13 @@ static void (*s_pcm_overlay)(i16*, int);
 static int (*s_output_gate)();
 static SpuMixStats s_stats;
 
-// Per frame of the current run, left and right.
+// The mix without reverb, for each frame of the current run, left and right.
 static i32 s_dry[2][MIX_RUN];
-static i32 s_wet[2][MIX_RUN]; // what goes into the reverb
+static i32 s_wet[2][MIX_RUN]; // input of the reverb
 static i16 s_cd[2 * MIX_RUN];
 static i16 s_noise[MIX_RUN];
-static i16 s_captured[2][MIX_RUN]; // voices 1 and 3
-static float s_fine[2][MIX_RUN];   // the dry sum again, rendered finely
+static i16 s_captured[2][MIX_RUN]; // outputs of voices 1 and 3
+static float s_fine[2][MIX_RUN];   // like s_dry, but from the finer rendering
 
 void spu_set_pcm_overlay(void (*overlay)(i16*, int)) { s_pcm_overlay = overlay; }
 void spu_set_output_gate(int (*gate)()) { s_output_gate = gate; }
@@ -48,7 +48,8 @@ static void step_noise(int frames) {
     const i32 period = 0x20000 >> (control >> 10 & 0xF);
     const i32 pace = (control >> 8 & 3) + 4;
     u32 level = g_spu.noise_level;
-    i32 timer = std::min(g_spu.noise_timer, period); // after a change to a faster clock, at most one of its periods is left
+    // If the clock has just become faster, at most one of its new periods is left.
+    i32 timer = std::min(g_spu.noise_timer, period);
     for (int i = 0; i < frames; ++i) {
         s_noise[i] = static_cast<i16>(level);
         timer -= pace;
@@ -71,8 +72,8 @@ static bool feeds_reverb(int voice) {
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_REVERB;
 }
 
-// Returns the voice's output before its volumes, null for silence. `before` is the previous voice's output, which may modulate
-// the pitch.
+// Renders a voice and adds it to the mix. Returns the voice's output before its volumes are applied, or null for silence.
+// `before` is the output of the previous voice, which may modulate the pitch.
 static const i16* mix_voice(int number, int frames, const i16* before, bool finely) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
@@ -114,7 +115,7 @@ static void mix_cd(int frames) {
     }
 }
 
-// The last 512 samples of CD audio and of two voices can be read back from sound RAM.
+// Writes samples of CD audio and of two voices to sound RAM, from where software can read back the last 512 of them.
 static void capture(int frame) {
     const i16 samples[4] = {s_cd[2 * frame], s_cd[2 * frame + 1], s_captured[0][frame], s_captured[1][frame]};
     for (u32 i = 0; i < 4; ++i) {
@@ -125,7 +126,7 @@ static void capture(int frame) {
     g_spu.capture_position = (g_spu.capture_position + 2) % CAPTURE_BYTES;
 }
 
-// Computes the reverb's share of the frame. The reverb runs on every second frame, on the mean of two.
+// Computes the reverb's share of the frame. The reverb only runs on every second frame, with the mean of two frames.
 static void reverb(int frame, i32 (&share)[2]) {
     const i32 old[2] = {g_spu.reverb_out[0], g_spu.reverb_out[1]};
     if (g_spu.reverb_phase == 0) {
@@ -142,7 +143,7 @@ static void reverb(int frame, i32 (&share)[2]) {
     g_spu.reverb_phase ^= 1;
 }
 
-// `fine` gets the finer rendering; null if it isn't needed.
+// Mixes one run of frames. `fine` receives the finer rendering, and is null if that isn't needed.
 static void mix_run(i16* out, float* fine, int frames) {
     i16 main_volume[2][MIX_RUN];
     for (int side = 0; side < 2; ++side)
@@ -214,7 +215,8 @@ void spu_catch_up() {
         s_clock = now - now % SPU_CYCLES_PER_FRAME;
         s_clock_valid = true;
     }
-    // An access by the host may have mixed some cycles ahead of the devices. Then nothing is due for a while.
+    // If the host has accessed the chip, frames may have been mixed some cycles ahead of the devices. Nothing is due for a
+    // while then.
     if (now < s_clock + SPU_CYCLES_PER_FRAME || s_catching_up) return;
 
     s_catching_up = true;

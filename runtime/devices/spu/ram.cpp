@@ -8,7 +8,7 @@
 alignas(64) u8 g_spu_ram[SPU_RAM_BYTES];
 
 void spu_irq_raise() {
-    if (g_spu.irq_flag) return; // until acknowledged
+    if (g_spu.irq_flag) return; // no new interrupt until the guest acknowledges this one
     g_spu.irq_flag = 1;
     spu_forecast_invalidate();
     const u32 address = spu_reg(REG_IRQ_ADDRESS) * 8;
@@ -16,7 +16,8 @@ void spu_irq_raise() {
     spu_event_record(SPU_INTERRUPT, 0xFF, address);
 }
 
-// Returns where to transfer the next `bytes`, or null if they would run past the end. Advances the address in any case.
+// Returns the place in sound RAM for the next `bytes` bytes of a transfer. Returns null if they would run past the end.
+// Advances the transfer address in either case.
 static u8* transfer(u32 bytes) {
     const u32 address = g_spu.transfer_address;
     spu_irq_check(address, bytes);

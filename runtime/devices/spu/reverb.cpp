@@ -1,19 +1,22 @@
-// The reverb: reflections, combs and all-pass filters in a ring of sound RAM that runs to the end of it.
+// The reverb, which consists of reflections, comb filters and all-pass filters. They work in a ring buffer that extends to the
+// end of sound RAM.
 #include "runtime/devices/spu/spu_local.h"
 
 #include "common/bytes.h"
 
 namespace {
 
-// Places in the work area that each step accesses. Each name stands for two: left, then right.
+// The places in the work area that each step accesses. Each name stands for two places: left, then right.
 enum Place {
-    SAME = 0, // reflection to the same side: its destination, the sample before that, and its source
+    // For a reflection to the same side: its destination, the sample before that, and its source.
+    SAME = 0,
     SAME_BEFORE = 2,
     SAME_SOURCE = 4,
-    CROSS = 6, // reflection to the other side
+    // The same for a reflection to the other side.
+    CROSS = 6,
     CROSS_BEFORE = 8,
     CROSS_SOURCE = 10,
-    COMB = 12, // four of them
+    COMB = 12, // four comb filters
     PASS_1 = 20,
     PASS_1_BACK = 22,
     PASS_2 = 24,
@@ -23,7 +26,7 @@ enum Place {
 
 } // namespace
 
-// Configuration registers.
+// Offsets of the configuration registers.
 enum : u32 {
     PASS_1_SHIFT = 0x1C0,
     PASS_2_SHIFT = 0x1C2,
@@ -45,9 +48,9 @@ enum : u32 {
     INPUT_FACTOR = 0x1FC,
 };
 
-static i32 s_distance[PLACES]; // from the current address, within the work area
+static i32 s_distance[PLACES]; // from the current address to each place, within the work area
 
-// Whether a step accesses this place. With the reverb off, nothing is written, and some places are never read.
+// Returns whether a step accesses this place. If the reverb is off, nothing is written, and some places are never read.
 static bool is_touched(int place) {
     const int pair = place & ~1;
     const bool only_written = pair == SAME || pair == CROSS || pair == PASS_1 || pair == PASS_2;
@@ -104,7 +107,8 @@ u32 spu_reverb_frames_to_touch(u32 first) {
         const bool inside = distance <= 0 && distance > -8;
         nearest = std::min(nearest, inside ? 0 : distance < 0 ? distance + size : distance);
     }
-    return static_cast<u32>(nearest) + (g_spu.reverb_phase ^ 1); // the current address moves by two bytes every two frames
+    // The current address moves by two bytes every two frames.
+    return static_cast<u32>(nearest) + (g_spu.reverb_phase ^ 1);
 }
 
 void spu_reverb_step(i32 left, i32 right) {

@@ -1,4 +1,4 @@
-// CD audio on its way in and mixed sound on its way out. A ring that is full loses its oldest frames.
+// The buffers for CD audio on its way into the chip, and for mixed sound on its way out. A full buffer loses its oldest frames.
 #include "runtime/devices/spu/spu_local.h"
 
 #include "runtime/core/cycles.h"
@@ -19,7 +19,7 @@ void spu_rings_reset() {
 }
 
 void spu_cd_audio_reset() {
-    spu_catch_up(); // CD audio that is due by now is still mixed
+    spu_catch_up(); // mixes the CD audio that is due by now
     clear_cd_audio();
 }
 

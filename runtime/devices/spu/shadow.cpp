@@ -8,7 +8,7 @@
 #include <cstdio>
 
 static bool s_requested;
-static int s_enabled = -1; // -1: decided at the next call
+static int s_enabled = -1; // -1 until the next call decides
 static ShadowVerifier s_verifier;
 static SpuShadowInfo s_info;
 static bool s_cd_bypass;
@@ -40,7 +40,8 @@ void spu_shadow_get_info(SpuShadowInfo* out) { *out = s_info; }
 
 float spu_shadow_gain() { return s_verifier.gain; }
 
-// CD audio isn't rendered a second time, so only the console's own mix is used while it plays.
+// Returns whether CD audio is playing. CD audio isn't rendered a second time, so only the console's own mix is used while it
+// plays.
 static bool cd_plays() {
     const u64 consumed = g_spu_cd.pushed - g_spu_cd.ring.dropped - g_spu_cd.ring.count;
     const bool busy = g_spu_cd.ring.count > 0 || consumed != s_cd_consumed;

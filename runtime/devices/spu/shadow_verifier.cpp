@@ -47,7 +47,7 @@ static double pearson(const float* a, const float* b, int count) {
     return aa > 0 && bb > 0 ? ab / std::sqrt(aa * bb) : 0;
 }
 
-// The best agreement over a few delays. A channel with constant loudness is left out.
+// Returns the best correlation over a range of delays. Ignores a channel whose loudness is constant.
 static double correlate(const ShadowVerifier& v, bool (&moves)[2]) {
     double best = -1;
     for (int lag = 0; lag <= MAX_LAG; ++lag) {
@@ -59,7 +59,7 @@ static double correlate(const ShadowVerifier& v, bool (&moves)[2]) {
     return best;
 }
 
-// Collects level ratios until three in a row agree.
+// Collects ratios of the two levels. When three in a row agree, adjusts the gain so that both renderings are equally loud.
 static void calibrate(ShadowVerifier& v, float ratio) {
     std::rotate(v.level_ratios, v.level_ratios + 1, v.level_ratios + ShadowVerifier::CALIBRATION_SAMPLES);
     v.level_ratios[ShadowVerifier::CALIBRATION_SAMPLES - 1] = ratio;

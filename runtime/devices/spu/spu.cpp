@@ -1,4 +1,4 @@
-// The register file as the game sees it.
+// The registers of the sound chip, as the game sees them.
 #include "runtime/devices/spu/spu_local.h"
 
 #include "platform/memory.h"
@@ -72,7 +72,7 @@ static void write_voice(int voice, u32 reg, u16 value) {
     if (reg == REPEAT) v.repeat_address = value * 8 & 0x7FFF0;
 }
 
-// The key registers come in two halves; each write acts on its own half's voices.
+// Stores a write to one half of a key register. Returns the voices that the write affects, which all belong to that half.
 static u32 note_keys(u32& latch, u16 value, bool high_half) {
     const int shift = high_half ? 16 : 0;
     const u32 mask = (u32{value} << shift) & 0xFFFFFF;
@@ -93,7 +93,7 @@ static void key_off(u32 mask) {
         if (mask >> voice & 1) spu_voice_release(voice);
 }
 
-// Turning the chip off ends all notes.
+// Ends all notes, as happens when the chip is turned off.
 static void end_voices() {
     for (int voice = 0; voice < GUEST_VOICES; ++voice) {
         SpuVoice& v = g_spu.voices[voice];

@@ -28,7 +28,7 @@ struct SpuVoiceState {
     u8 phase;
     i16 volume_left, volume_right;
 };
-void spu_get_voice_state(int voice, SpuVoiceState* out); // zeros for a voice that isn't the game's
+void spu_get_voice_state(int voice, SpuVoiceState* out); // all zeros if it isn't one of the game's voices
 
 struct SpuGlobalState {
     u16 control;
@@ -51,14 +51,14 @@ struct SpuEvent {
     u64 sequence;
     u32 frame;
     SpuEventKind kind;
-    u8 voice; // 24..47 are private voices, 0xFF none
+    u8 voice; // 24 to 47 are private voices, 0xFF is none
     u16 pitch;
     u32 value; // an address in sound RAM
     u32 adsr;
     u16 volume_left, volume_right;
 };
 
-void spu_event_arm(bool on); // nothing is recorded before
+void spu_event_arm(bool on); // nothing is recorded until this is called
 u64 spu_event_total();
-u32 spu_event_get(SpuEvent* out, u32 count); // the newest `count` events, oldest first
+u32 spu_event_get(SpuEvent* out, u32 count); // copies the newest `count` events, oldest first
 void spu_event_reset();

@@ -1,4 +1,4 @@
-// What the sound chip's own files share: its whole state, and the steps of the mix.
+// The sound chip's whole state, and the steps of the mix. Only the chip's own files use this.
 #pragma once
 
 #include "runtime/devices/spu/spu.h"
@@ -9,16 +9,16 @@
 #include <cstring>
 
 constexpr int GUEST_VOICES = 24;
-constexpr int ALL_VOICES = GUEST_VOICES + SPU_PRIVATE_VOICES; // the host's own follow the game's
+constexpr int ALL_VOICES = GUEST_VOICES + SPU_PRIVATE_VOICES; // the game's voices, then the host's own
 constexpr u32 BLOCK_BYTES = 16;
 constexpr u32 BLOCK_SAMPLES = 28;
 constexpr u32 ONE_SAMPLE = 0x1000; // positions and pitches have 12 fraction bits
 constexpr u32 BLOCK_LENGTH = BLOCK_SAMPLES * ONE_SAMPLE;
 constexpr i32 FULL_LEVEL = 0x7FFF;
-constexpr u32 CAPTURE_BYTES = 0x400; // each of the four capture buffers at the start of sound RAM
-constexpr int MIX_RUN = 256;         // the most frames a voice is rendered in one go
+constexpr u32 CAPTURE_BYTES = 0x400; // size of each of the four capture buffers at the start of sound RAM
+constexpr int MIX_RUN = 256;         // the most frames for which a voice is rendered at once
 
-// Registers by their offset from 0x1F801C00. A voice has eight 16-bit registers, voice 0 first.
+// Offsets of the registers from 0x1F801C00. Each voice has eight 16-bit registers, beginning with voice 0 at offset 0.
 enum SpuReg : u32 {
     REG_MAIN_LEFT = 0x180,
     REG_MAIN_RIGHT = 0x182,
@@ -57,7 +57,7 @@ enum SpuControl : u16 {
 enum SpuBlockFlag : u8 { BLOCK_END = 1, BLOCK_REPEAT = 2, BLOCK_LOOP_START = 4 };
 enum SpuPhase : u8 { ATTACK, DECAY, SUSTAIN, RELEASE };
 
-constexpr u16 SWEEP_MODE = 0x8000; // in a volume register: the level moves by itself
+constexpr u16 SWEEP_MODE = 0x8000; // set in a volume register if the level moves by itself
 
 struct SpuSweep {
     i16 level; // the current volume, in sweep mode or not
@@ -66,11 +66,11 @@ struct SpuSweep {
 
 struct SpuVoice {
     u32 active;
-    u32 address; // of the next block
+    u32 address; // address of the next block
     u32 repeat_address;
-    u32 bank, pending_bank;         // 0 is sound RAM; the pending one is taken by the next key-on
-    i16 samples[3 + BLOCK_SAMPLES]; // the last three of the block before, then the current block
-    u32 position;                   // within the block; past its end, the next block is due
+    u32 bank, pending_bank;         // 0 is sound RAM; the next key-on switches to the pending bank
+    i16 samples[3 + BLOCK_SAMPLES]; // the last three samples of the previous block, then the current block
+    u32 position;                   // position within the block; past its end, the next block is due
     i16 previous[2];                // the decoder's last two samples, latest first
     u8 block_flags;
     u16 level;
@@ -86,7 +86,7 @@ struct SpuState {
     u32 transfer_address;
     u32 key_on_count;
     u32 end_flags;
-    u32 key_on, key_off; // as last written
+    u32 key_on, key_off; // last values that the game wrote
     u8 irq_flag;
     u16 noise_level;
     i32 noise_timer;
@@ -102,7 +102,7 @@ struct SpuState {
 extern SpuState g_spu;
 alignas(64) extern u8 g_spu_ram[SPU_RAM_BYTES];
 
-// Call after replacing the whole state: recomputes what is derived from registers.
+// Recomputes everything that is derived from registers. Call this after replacing the whole state.
 void spu_state_replaced();
 
 inline u16 spu_reg(u32 offset) { return g_spu.regs[offset / 2]; }
@@ -123,15 +123,15 @@ void spu_voice_start(int voice, u32 bank); // key-on: starts the voice with the 
 void spu_voice_release(int voice);
 void spu_set_volume(SpuSweep& sweep, u16 value);
 
-// Whether the voice plays the noise generator instead of its sample, even after the sample has ended.
+// Returns whether the voice plays the noise generator instead of its sample. It does so even after the sample has ended.
 inline bool spu_plays_noise(int voice) {
     return voice < GUEST_VOICES ? spu_reg_pair(REG_NOISE) >> voice & 1
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_NOISE;
 }
 
-// How far a voice advances in its sample with each frame. If its pitch is modulated, the output of the voice before it scales
-// that, from 0 at -0x8000 up to twice the pitch. The chip multiplies the pitch as a signed number, but takes the result as
-// unsigned.
+// The step of a voice is how far it advances in its sample with each frame. If the pitch of a voice is modulated, the output of
+// the previous voice scales the step, from 0 at -0x8000 up to twice the pitch. The chip multiplies the pitch as a signed
+// number, but treats the result as unsigned.
 constexpr u32 FASTEST_STEP = 4 * ONE_SAMPLE;
 inline bool spu_is_modulated(int voice) {
     return voice > 0 && voice < GUEST_VOICES && spu_reg_pair(REG_PITCH_MODULATION) >> voice & 1;
@@ -141,45 +141,48 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
     return std::min<u32>(step & 0xFFFF, FASTEST_STEP);
 }
 
-// Silent voices keep reading their samples. Only the chip's interrupt can reveal that, so it is done only while the interrupt
-// is enabled.
+// Returns whether a silent voice keeps reading its sample. On the console, all silent voices do. Only the chip's interrupt can
+// reveal that, so this is true only while the interrupt is enabled.
 inline bool spu_reads_while_silent(int voice) {
     return spu_reg(REG_CONTROL) & CONTROL_IRQ && voice < GUEST_VOICES && g_spu.voices[voice].bank == 0;
 }
-void spu_voice_read_on(int voice, const i16* before, int frames); // `before` is the output of the voice before it
+void spu_voice_read_on(int voice, const i16* before, int frames); // `before` is the output of the previous voice
 u8 spu_silent_flags(u32 block);
 
-// Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
-// it, or null if that doesn't modulate the pitch. `fine`, unless null, gets the same in floating point with cubic
+// Renders an active voice with its envelope. If the voice ends, the rest is silence. `modulator` is the output of the previous
+// voice, or null if that doesn't modulate the pitch. If `fine` isn't null, it gets the same sound in floating point, with cubic
 // interpolation.
 void spu_voice_render(int voice, const i16* noise, const i16* modulator, i16* out, float* fine, int frames);
 
-// Writes the envelope's level for each frame. Returns fewer when the voice ended with the last one written.
+// Writes the envelope's level for each frame, and returns the number of frames. That is less than `frames` if the voice ended
+// with the last one written.
 int spu_envelope_run(SpuVoice& voice, const u16* regs, i16* levels, int frames);
 
-// Writes a volume for each frame, moving it when its register says so.
+// Writes the volume for each frame. Moves the volume if its register says so.
 void spu_sweep_run(SpuSweep& sweep, u16 reg, i16* levels, int frames);
 
 // --- Reverb (reverb.cpp) ---
 
-void spu_reverb_setup();                   // the work area or the configuration changed
+void spu_reverb_setup();                   // call when the work area or the configuration has changed
 void spu_reverb_step(i32 left, i32 right); // one step at 22,050 Hz; the result is in reverb_out
 
-u32 spu_reverb_frames_to_touch(u32 address); // NEVER when it won't
+// Returns the frames until the reverb accesses the address, or NEVER.
+u32 spu_reverb_frames_to_touch(u32 address);
 
 // --- Looking ahead (lookahead.cpp) ---
 
 constexpr u32 NEVER = ~0u;
-bool spu_mix_writes(u32 block); // into that block of sound RAM
-// How many of these frames pass, at least one, before a voice reads sound RAM that the mix itself writes.
+bool spu_mix_writes(u32 block); // returns whether the mix writes into that block of sound RAM
+// Returns how many of the next `frames` frames can be mixed before a voice reads sound RAM that the mix itself writes. Returns
+// at least 1.
 int spu_frames_to_mixed_memory(int frames);
-void spu_forecast_invalidate(); // registers or sound RAM changed
+void spu_forecast_invalidate(); // call when registers or sound RAM have changed
 
 // --- Interrupt (ram.cpp) ---
 
 void spu_irq_raise();
 inline bool spu_irq_enabled() { return spu_reg(REG_CONTROL) & CONTROL_IRQ; }
-// Call for every access to sound RAM.
+// Raises the interrupt if the access includes the watched address. Call this for every access to sound RAM.
 inline void spu_irq_check(u32 address, u32 length) {
     if (!spu_irq_enabled()) return;
     const u32 unit = spu_reg(REG_IRQ_ADDRESS);
@@ -194,7 +197,7 @@ constexpr u32 FRAME_BYTES = 2 * sizeof(i16);
 // A queue of stereo frames. When it is full, new frames replace the oldest ones.
 template <u32 CAPACITY> struct FrameRing {
     i16 frames[CAPACITY * 2];
-    u32 head; // the oldest frame
+    u32 head; // index of the oldest frame
     u32 count;
     u64 dropped;
 
@@ -233,7 +236,8 @@ template <u32 CAPACITY> struct FrameRing {
 struct SpuCdRing {
     FrameRing<8 * SOUND_RATE> ring;
     u64 pushed;
-    u64 missed; // frames the mix wanted after the first push, and didn't find
+    // Frames that the mix needed after the first push, but didn't find.
+    u64 missed;
 };
 extern SpuCdRing g_spu_cd;
 
@@ -248,16 +252,16 @@ void spu_shadow_process(i16* block, const float* fine, int frames); // may repla
 
 // --- The rest ---
 
-u64 spu_clock(); // mix.cpp: the guest cycle up to which frames have been mixed
+u64 spu_clock(); // returns the guest cycle up to which frames have been mixed
 void spu_clock_set(u64 cycle);
-void spu_clock_reset(); // mixing restarts at the next catch-up
+void spu_clock_reset(); // makes mixing restart at the next catch-up
 
 struct SpuMixStats {
     u64 frames, nonzero_frames;
-    i32 peak, last_peak; // loudest sample ever and in the last catch-up
+    i32 peak, last_peak; // loudest sample since the start, and in the last catch-up
 };
 SpuMixStats spu_mix_stats();
 
 void spu_free_sample_banks();
-const u8* spu_bank_block(u32 bank, u32 address); // null past the bank's end
+const u8* spu_bank_block(u32 bank, u32 address); // returns null past the bank's end
 void spu_event_record(SpuEventKind kind, u8 voice, u32 value);

@@ -1,6 +1,6 @@
-// Sounds that the host adds to the game's: sample banks outside sound RAM, and 24 voices that play them.
+// Sounds that the host adds to the game's. Their samples are in banks outside sound RAM, and 24 additional voices play them.
 //
-// Functions that return an int return 1 on success, and 0 for invalid arguments, which change nothing.
+// Functions that return an int return 1 on success. They return 0 if an argument is invalid, and change nothing then.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -8,11 +8,11 @@
 constexpr int SPU_PRIVATE_VOICES = 24;
 constexpr int SPU_SAMPLE_BANKS = 32; // bank 0 stands for sound RAM
 
-// Copies ADPCM blocks (16 bytes each, at most 0x80000 bytes) into bank 1..31. A bank can't be changed; registering the same
-// data again is fine.
+// Copies ADPCM blocks into a bank from 1 to 31. Each block has 16 bytes, and a bank has at most 0x80000 bytes. A bank can't be
+// changed, but registering the same data again succeeds.
 int spu_register_sample_bank(int bank, const u8* data, u32 length);
 
-// The next key-on of a game voice plays from the bank, addressed by the voice's own registers.
+// Makes the next key-on of a game voice play from the bank. The voice's own registers contain the address in the bank.
 int spu_bind_next_voice_bank(int voice, int bank);
 
 int spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode);

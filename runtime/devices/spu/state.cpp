@@ -89,7 +89,7 @@ void spu_snapshot_write(u8* out) {
     write_fields(g_spu, out, ~0u);
 }
 
-// Old sections lack the last value: the cycles that have passed since the last mixed frame.
+// Reads a section. Old sections lack the last value, which is the number of cycles since the last mixed frame.
 static bool parse(const u8* data, u32 size, SpuState& spu, u32& cycles) {
     ByteReader in(data, size);
     spu = {};

@@ -1,4 +1,4 @@
-// One voice: decoding its blocks and playing them at its pitch.
+// Renders a single voice: decodes its blocks and plays them at its pitch.
 #include "runtime/devices/spu/gauss_table.h"
 #include "runtime/devices/spu/spu_local.h"
 
@@ -36,8 +36,8 @@ void spu_voice_release(int number) {
     spu_event_record(SPU_KEY_OFF, static_cast<u8>(number), voice.address);
 }
 
-// Each sample is coded as its difference from a prediction, made from the two samples before it. Returns whether all samples
-// fit into 16 bits without clamping.
+// Decodes the samples of a block. Each sample is stored as its difference from a prediction, which is based on the two samples
+// before it. Returns whether all samples fit into 16 bits without clamping.
 template <bool CLAMP> static bool decode_samples(const u8* block, const i16 (&previous)[2], i16* to) {
     static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
     const int shift = std::min(block[0] & 0xF, 12);
@@ -78,11 +78,11 @@ static const u8* fetch_block(const SpuVoice& voice) {
     return block ? block : SILENT_END;
 }
 
-// Returns the flags that a silent voice finds in a block: 0 in memory that the mix writes. That holds no samples and changes
-// all the time, and following its flags would cost more than all audible voices.
+// Returns the flags that a silent voice finds in a block. Returns 0 for memory that the mix writes: it contains no samples and
+// changes all the time, and following its flags would cost more than all audible voices.
 u8 spu_silent_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
 
-// Advances to the next block.
+// Advances to the next block, and returns it.
 [[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice, bool is_heard) {
     if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
     const u8* block = fetch_block(voice);
@@ -109,7 +109,8 @@ static void next_block(int number, SpuVoice& voice) {
     if (voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
 }
 
-// Returns for how many frames the voice stays in its block. A modulator changes the pitch with every frame.
+// Returns for how many frames the voice stays in its block. With a modulator this is a single frame, because the pitch changes
+// with every frame.
 static int frames_in_block(const SpuVoice& voice, u32 pitch, const i16* modulator, int frames) {
     if (modulator) return 1;
     return pitch ? std::min<int>(frames, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch) : frames;
@@ -146,7 +147,8 @@ static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, i
     }
 }
 
-// A curve through the middle two of the four samples that the chip interpolates, so that both renderings stay in time.
+// Interpolates on a curve through the middle two of the four samples that the chip also uses, so that both renderings stay in
+// time.
 static float cubic(const i16* s, float t) {
     const float slope = 0.5f * (s[2] - s[0]);
     const float bend = s[0] - 2.5f * s[1] + 2.0f * s[2] - 0.5f * s[3];

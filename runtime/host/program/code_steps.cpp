@@ -1,4 +1,4 @@
-// Native code that isn't built in: libraries for what the title loads, and the code generator.
+// Sets up native code that isn't built in: libraries for the code that the title loads, and the code generator.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -17,7 +17,8 @@ int check_code_generator(Start& start) {
     return GO_ON;
 }
 
-// Players share descriptions of games, and don't expect them to run commands: only one that came with the program may.
+// Returns whether a game's description came with the program. Only then may it contain a command to run: players share
+// descriptions, and don't expect them to run commands.
 static bool came_with_program(const fs::path& description) {
     const fs::path folder = program_folder();
     std::error_code ignored;

@@ -1,4 +1,4 @@
-// Settings that each game has for itself: where they are stored, and how to switch to another game's.
+// The settings that each game has for itself: where they are stored, and how to switch to those of another game.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -58,8 +58,8 @@ UserSettings read_settings_file(const fs::path& file, const UserSettings& usual)
 
 // --- A disc chosen in place of the described one ---
 
-// The file that remembers the chosen disc. Its name doesn't depend on the disc, which isn't known yet. disc.cfg is for the
-// title that starts without --game.
+// Returns the file that remembers the chosen disc. Its name doesn't depend on the disc, which isn't known yet. disc.cfg is for
+// the title that starts without --game.
 static fs::path disc_memory(const Start& start) {
     const Owner owner = owner_of(start.title, "");
     return start.args.game.empty() || owner.is_bundled ? fs::path("disc.cfg") : fs::path(GAMES) / (owner.name + ".cfg");

@@ -47,7 +47,8 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
 }
 
-// `with_checksum`: also reads the whole image. `has_matched` is true if that was completed and the disc is the title's.
+// Checks whether the disc is the title's. If `with_checksum` is set, the whole image is read as well. `has_matched` is set to
+// true if that was completed and the disc is the title's.
 static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum, std::stop_token stop = {},
                                            bool* has_matched = nullptr) {
     const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;
@@ -86,7 +87,7 @@ int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
 
 // --- Discs, examined in the background ---
 
-// In the background, because the window can't wait for a drive that doesn't answer.
+// The result of an examination in the background. The window can't wait for a drive that doesn't answer.
 struct Examination {
     TovelLauncherCDiscVerify answer;
     std::atomic<bool> done;
@@ -97,7 +98,7 @@ static struct {
     DriveQuestion question;
 } s_examination;
 
-// Remembers the last disc whose checksum matched, so that it isn't read again until its file changes.
+// Returns the file that remembers the last disc whose checksum matched. That disc isn't read again until its file changes.
 static std::string examined_file() { return program_folder() + "/disc_examined.cfg"; }
 
 static std::string examined_disc(const std::string& path) {

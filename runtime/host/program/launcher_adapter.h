@@ -1,5 +1,5 @@
-// What the launcher asks the host about discs, BIOS images and memory cards. The calls come from its window's thread or its job
-// thread, one at a time. They return 1, or 0 if there is no answer.
+// Functions with which the launcher asks the host about discs, BIOS images and memory cards. They are called on the thread of
+// its window or on its job thread, one at a time. They return 1, or 0 if there is no answer.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -11,14 +11,14 @@ struct GameConfig;
 }
 
 struct LauncherAdapter {
-    const PSXTovelV4::GameConfig* title = nullptr; // whose disc is wanted
+    const PSXTovelV4::GameConfig* title = nullptr; // the title whose disc is wanted
     std::string argv0;
-    bool over_net = false; // discs also have to meet the title's requirements for netplay
+    bool over_net = false; // set if discs also have to meet the title's requirements for netplay
 };
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
-// The same in two steps: ae_disc_recognize returns what is known at once. Later, ae_disc_examined returns what a background
+// Check a disc in two steps. ae_disc_recognize returns what is known at once. Later, ae_disc_examined returns what a background
 // thread has found out: whether the disc is the right edition.
 int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out);
 int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops the examination

@@ -1,4 +1,5 @@
-// The launcher's window before the game: whether it opens, what it shows, and what the player changed there.
+// Shows the launcher's window before the game. Decides whether it opens and what it shows, and applies what the player changed
+// there.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -55,7 +56,8 @@ bool skips_launcher(const Start& start) {
     return !may_show_launcher(start) || (!start.args.force_launcher && (start.starts_game || start.settings.skip_launcher));
 }
 
-// The launcher opens even for players who always skip it if the disc is gone, or only its cue sheet is left.
+// Returns whether to open the launcher. If the disc is gone, or only its cue sheet is left, the launcher opens even for players
+// who always skip it.
 static bool wants_launcher(const Start& start) {
     if (!may_show_launcher(start)) return false;
     if (!skips_launcher(start)) return true;
@@ -66,7 +68,7 @@ static bool wants_launcher(const Start& start) {
     return !can_be_played;
 }
 
-// Game mode is for a television, with a gamepad and no mouse.
+// Checks whether game mode is on. It is for a television, with a gamepad and no mouse.
 int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
@@ -80,7 +82,7 @@ int look_for_game_mode(Start& start) {
 
 // --- The player's settings ---
 
-// The settings with all defaults filled in.
+// Returns the settings with all defaults filled in.
 static UserSettings describe_settings(const Start& start) {
     UserSettings s = start.settings;
     s.memcard_card1.value = card_file(start, 0);
@@ -103,11 +105,11 @@ static void use_bios(const std::string& path, Start& start) {
     start.args.bios = path.empty() ? "bios/openbios.bin" : path;
 }
 
-// Valid while the launcher's window is open.
+// Data that is only valid while the launcher's window is open.
 static struct {
     Start* start;
-    TovelLauncherCSettings shown; // as passed to the launcher
-    std::string unsaved;          // why a setting couldn't be saved; "": all were
+    TovelLauncherCSettings shown; // the record as it was passed to the launcher
+    std::string unsaved;          // why a setting couldn't be saved; empty if all of them were saved
 } s_launcher;
 
 static void keep_settings(const TovelLauncherCSettings& edited) {
@@ -124,7 +126,8 @@ static void keep_settings(const TovelLauncherCSettings& edited) {
 static void select_game(const char* disc, TovelLauncherCSettings* settings) {
     Start& start = *s_launcher.start;
     if (owner_of(start.title, disc).name == start.owner.name) return;
-    const i32 number = std::exchange(settings->disc_selected, s_launcher.shown.disc_selected); // already the new game's
+    // disc_selected already belongs to the new game. It is set aside while the settings of the old game are saved.
+    const i32 number = std::exchange(settings->disc_selected, s_launcher.shown.disc_selected);
     keep_settings(*settings);
     take_game_settings(start, disc);
     take_player_settings(start);
@@ -155,7 +158,7 @@ int check_disc_only(Start& start) {
 
 namespace {
 
-// Owns what the launcher's record of the game points to.
+// Owns the texts and lists to which the launcher's record of the game points.
 struct GameTexts {
     std::string window_title, region, config, binds, artwork, match_end, mods_error;
     std::vector<std::string> disc_paths;
@@ -187,8 +190,9 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
     info.host_shortcut_labels = LABELS;
     info.host_shortcut_count = SHORTCUTS;
     info.pad_chord_defaults = texts.chords;
-    info.fast_forward_scale = info.fast_forward_speed = 10; // from normal speed...
-    info.fast_forward_max = 50;                             // ...to five times that
+    // In tenths: the player can choose from normal speed to five times that.
+    info.fast_forward_scale = info.fast_forward_speed = 10;
+    info.fast_forward_max = 50;
 }
 
 static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLauncherCGameInfo& info) {
@@ -216,8 +220,8 @@ static const char* region_label(const std::string& serial) {
     return region == "NTSC-U" ? "(USA)" : region == "PAL" ? "(Europe)" : region == "NTSC-J" ? "(Japan)" : "";
 }
 
-// Reports chosen cards that are missing: the game makes new ones. The slots' default cards don't count, because the first game
-// creates them.
+// Describes a memory card. If the player chose the card and it is missing, that is reported, because the game will create a new
+// one. The default cards aren't reported, because the first game creates them.
 static int inspect_card(const char* path, TovelLauncherCMemcard* card) {
     const int told = ae_memcard_inspect(path, card);
     const Start& start = *s_launcher.start;
@@ -267,7 +271,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* disc) {
         const int told = ae_disc_recognize(path, disc);
         if (!told) return told;
-        use_mods_for(*s_launcher.start, path); // so that the page "Mods" shows that game's
+        use_mods_for(*s_launcher.start, path); // shows that game's mods on the page "Mods"
         copy_text(disc->artwork, owner_of(s_launcher.start->title, path).name.c_str());
         copy_text(disc->window_title, launcher_title(*s_launcher.start, path).c_str());
         return told;
@@ -318,7 +322,7 @@ static int run_launcher(Start& start) {
         info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.value.c_str());
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad()) {
         shown.source[0] = SOURCE_KEYBOARD;
-        shown.any_pad[0] = true; // the keyboard, until there is a gamepad
+        shown.any_pad[0] = true; // use the keyboard until there is a gamepad
     }
     shown.any_pad[1] = second_player_joins(start);
     s_launcher = {&start, shown, ""};

@@ -45,7 +45,7 @@ static bool is_pal_disc(const Start& start) {
 
 static std::filesystem::path s_disc;
 
-// For each HaltCause.
+// The message for each HaltCause.
 static constexpr const char* WHY_IT_ENDED[] = {
     "The game has crashed. It would probably have crashed on a console, too.",
     "The game ended on its own.",
@@ -54,12 +54,13 @@ static constexpr const char* WHY_IT_ENDED[] = {
     "The game can't continue. Either this computer is out of memory, or the program has a bug.",
 };
 
-// Says why the game has ended, instead of just closing the window.
+// Tells the player why the game has ended, instead of just closing the window.
 static void explain_end(HaltCause cause) {
     if (session_quit_requested()) return; // the player asked for it
     freeze_heartbeat_set_paused(true);
     audio_pause();
-    if (current_thread_id() == getpid()) window_hide(); // it would cover the text in fullscreen; main thread only
+    // In fullscreen, the window would cover the text. Only the main thread can hide it.
+    if (current_thread_id() == getpid()) window_hide();
     if (cause == HALT_GAME_CRASHED && PSXTovelV4::mod_runtime_changes_game()) cause = HALT_MOD_FAILED;
     std::string text = WHY_IT_ENDED[cause];
     if (cause != HALT_PROGRAM_FAILED && disc_is_damaged()) {
@@ -137,7 +138,7 @@ int plan_bios_calls(Start& start) {
     return GO_ON;
 }
 
-// Tells developers of a game whether its code was translated after their last change.
+// Logs whether the game's code is translated. This tells its developers whether it was translated after their last change.
 static void log_native_code() {
     const BootProgram& game = boot_program();
     const std::vector<u8> file = read_boot_program(game);

@@ -1,4 +1,5 @@
-// What goes into the console: the BIOS, the disc, pads and memory cards; and the folder where saved games are kept.
+// Prepares what goes into the console: the BIOS, the disc, pads and memory cards. Also chooses the folder where saved games are
+// kept.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -40,7 +41,7 @@ int choose_state_folder(Start& start) {
 
 // --- Choosing ---
 
-// Over the net everyone's disc must be the same.
+// Checks whether the disc can be used in netplay, where all players need the same one.
 static int admit_disc_to_netplay(const Start& start) {
     const PSXTovelV4::DiscIdentity disc = identify_for_title(start.title, start.disc, true);
     if (disc.netplay_ok) return GO_ON;
@@ -54,7 +55,7 @@ fs::path chosen_disc(const Start& start) {
     return can_be_reached(disc) ? disc : fs::path();
 }
 
-// A console runs without a disc, but a described title, or --disc, needs one.
+// Returns whether a disc is required. A console runs without one, but a described title or --disc needs it.
 static bool needs_disc(const Start& start) { return !start.title.config_path.empty() || !start.args.disc.empty(); }
 
 int choose_disc(Start& start) {
@@ -99,7 +100,7 @@ BootProgram program_on(const Start& start, const fs::path& disc) {
 
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
 
-// Warns of an incomplete disc image: the game runs until it needs a part that is missing.
+// Warns if the disc image is incomplete. The game still runs until it needs a part that is missing.
 static void warn_about_incomplete_disc(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
@@ -137,7 +138,7 @@ static bool is_gone(const fs::path& chosen_card) {
     return !chosen_card.empty() && drive_answers(chosen_card) && !can_be_reached(chosen_card);
 }
 
-// Warns of missing cards, because games just go on without one, or with a new one that lacks the saves.
+// Warns if cards are missing, because games just go on without one, or with a new one that lacks the saves.
 static void warn_about_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
                                      const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;

@@ -1,4 +1,4 @@
-// Mods from their folder beside the program. Without it none of this does anything.
+// Reads and applies the mods from their folder beside the program. Without that folder, these steps do nothing.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/launch_timing.h"
@@ -33,7 +33,8 @@
 
 namespace fs = std::filesystem;
 
-// --audit-mod-plugins FOLDER...: whether each plugin of the program is named by some package below these folders.
+// Handles --audit-mod-plugins FOLDER...: checks whether each plugin of the program is named by some package below these
+// folders.
 int audit_mods(Start& start) {
     char** const end = start.argv + start.argc;
     char** argument = std::find(start.argv, end, std::string_view("--audit-mod-plugins"));
@@ -68,7 +69,7 @@ int keep_game_options(Start& start) {
     return GO_ON;
 }
 
-// Only for the described title: the tables hold addresses in its memory.
+// Loads the translations of the game's texts. Only done for the described title, because they contain addresses in its memory.
 int translate_texts(Start& start) {
     const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
     if (title.config_path.empty()) return GO_ON;
@@ -103,11 +104,11 @@ int use_mods_of_game(Start& start) {
     return GO_ON;
 }
 
-// Applies what the program's own mods request. apply_look does so for the picture.
+// Applies what the program's own mods request, except for the picture, which apply_look handles.
 static void grant_requests() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
-    if (asked.crt || psx_mod_netplay_requires_texture_banks()) g_mods_want_opengl = true; // only OpenGL has either
+    if (asked.crt || psx_mod_netplay_requires_texture_banks()) g_mods_want_opengl = true; // only OpenGL supports these
     if (asked.audio) spu_shadow_set_enabled(true);
     psx_rewind_set_enabled(asked.rewind);
     if (asked.rewind) {
@@ -124,10 +125,11 @@ static void grant_controllers(InputOptions& input) {
         if (g_mod_controller_mode_override[port] > 0) input.players[port].mode = g_mod_controller_mode_override[port];
 }
 
-// A title's netplay profile may offer several aspect ratios: 0 is the default, 1 is 16:9, 2 is 21:9. Everyone uses the lobby's,
-// if it has one; otherwise fullscreen uses the display's, and a window the default.
+// Chooses the aspect ratio for netplay. A title's netplay profile may offer several: 0 is the default, 1 is 16:9, 2 is 21:9. If
+// the lobby has an aspect ratio, everyone uses that. Otherwise fullscreen uses the display's, and a window the default.
 static void agree_on_aspect(const Start& start) {
-    constexpr double WIDE = 15.5, WIDEST = 20.5; // to 9; displays are a little off what they are sold as
+    // Widths for a height of 9. The real shape of a display differs a little from the one that it is sold with.
+    constexpr double WIDE = 15.5, WIDEST = 20.5;
     const PsxLobbyMatchCaps& match = *psx_lobby_match_caps();
     int width = match.aspect_width, height = match.aspect_height;
     if (!match.valid && (start.fullscreen || start.choices.session.fullscreen))
@@ -137,7 +139,7 @@ static void agree_on_aspect(const Start& start) {
     if (!psx_mod_netplay_set_aspect(shape >= WIDEST ? 2 : shape >= WIDE)) psx_mod_netplay_set_aspect(0);
 }
 
-// Over the net, all players have the same mods, or only those that don't affect the others.
+// Applies the selected mods. In netplay, all players have the same mods, or only those that don't affect the others.
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;

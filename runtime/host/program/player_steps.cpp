@@ -1,4 +1,4 @@
-// The player's settings.toml. It overrides the title's defaults; the command line and the environment override it.
+// Reads the player's settings.toml. It overrides the title's defaults. The command line and the environment override it.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -42,7 +42,8 @@ static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::Runtime
 
 // --- Discs, cards and the BIOS ---
 
-// Uses the disc that was chosen for the title, unless that is gone or another game's: then the title's own is used.
+// Uses the disc that was chosen for the title. The title's own disc is used instead if the chosen one belongs to another game,
+// or if only the title's own can be reached.
 static void find_disc(const UserSettings& s, Start& start) {
     if (!s.disc_path.is_chosen) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
@@ -94,10 +95,11 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
 
 int read_player_settings(Start& start) {
     if (const char* disc = env_text("PSX_DISC"); *disc) start.args.disc = disc;
-    unsetenv("PSX_DISC"); // only for this start
+    unsetenv("PSX_DISC"); // the variable is only for this start
     start.usual = start.settings;
     start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
-    drives_may_sleep(skips_launcher(start)); // don't wait if the launcher opens: it shows what isn't there yet
+    // If the launcher opens, there is no need to wait for drives. It shows what isn't there yet.
+    drives_may_sleep(skips_launcher(start));
     find_remembered_disc(start);
     take_game_settings(start, chosen_disc(start));
     refuse_nonsense(start.usual, start.title.runtime, start.settings);
@@ -157,13 +159,13 @@ static HotkeySettings describe_hotkeys(const UserSettings& s) {
     return hotkeys;
 }
 
-// Passes the settings to the modules that use them. The environment overrides them.
+// Passes the settings to the modules that use them. Environment variables override them.
 int apply_choices(Start& start) {
     UserSettings& s = start.settings;
     SessionOptions& session = start.choices.session;
     session.window.width = s.window_width ? s.window_width : int(start.title.runtime.window_width);
     session.fullscreen = env_number("PSX_FULLSCREEN", s.fullscreen, FULLSCREEN_OFF, FULLSCREEN_EXCLUSIVE);
-    unsetenv("PSX_FULLSCREEN"); // only for this start
+    unsetenv("PSX_FULLSCREEN"); // the variable is only for this start
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
     session.input.second_joins = second_player_joins(start);

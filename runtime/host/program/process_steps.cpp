@@ -1,4 +1,4 @@
-// The program as a process: its environment, its log, its reports, and what the command line says.
+// Sets up the program as a process: its environment, its log, its reports and its command line.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -28,8 +28,8 @@
 #include <unistd.h>
 #include <variables.h>
 
-// Logs what tells builds apart, in reports and between players. The build id is preferred, because hashing the whole program
-// would take a sixth of the start-up time.
+// Logs a code that identifies this build, in reports and between players. It comes from the build id if there is one, because
+// hashing the whole program would take a sixth of the start-up time.
 static void log_identity() {
     static char s_build[64];
     u8 digest[32] = {};
@@ -63,9 +63,10 @@ int read_environment_file(Start&) {
     return GO_ON;
 }
 
-// The desktop's file dialogs are separate programs, which reject text with characters that their locale lacks.
+// Makes sure that the locale uses UTF-8. The desktop's file dialogs are separate programs, which reject text with characters
+// that their locale lacks.
 int ensure_utf8_locale(Start&) {
-    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null: it isn't installed
+    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null if it isn't installed
     const bool knows_all = own && strcmp(nl_langinfo_l(CODESET, own), "UTF-8") == 0;
     if (own) freelocale(own);
     if (!knows_all) setenv("LC_ALL", "C.UTF-8", 1);
@@ -73,7 +74,8 @@ int ensure_utf8_locale(Start&) {
 }
 
 int begin_log(Start&) {
-    signal(SIGPIPE, SIG_IGN); // the game goes on when nobody reads its log anymore
+    // Lets the game go on when nobody reads its log anymore.
+    signal(SIGPIPE, SIG_IGN);
     constexpr size_t LINE = 512;
     setvbuf(stdout, nullptr, _IOLBF, LINE);
     setvbuf(stderr, nullptr, _IOLBF, LINE);

@@ -25,20 +25,20 @@ namespace PSXTovelV4::regional {
 namespace {
 
 constexpr char CATALOG[] = "regional-launch.toml", SELECTION[] = "europe-selection.toml";
-constexpr char PACKAGE[] = "PSXTOVEL_PACKAGE"; // the folder with the catalog
+constexpr char PACKAGE[] = "PSXTOVEL_PACKAGE"; // environment variable with the catalog's folder
 constexpr u64 LONGEST_FILE = 1 << 20;
 
 struct Profile {
     std::string id;     // the disc's serial
-    std::string sha256; // of its data file, lower-case digits
+    std::string sha256; // hash of its data file, in lower-case digits
     i64 size;
     fs::path backend;
 };
 
 std::vector<Profile> s_profiles;
-fs::path s_self, s_root; // this program; the folder with the catalog
+fs::path s_self, s_root; // path of this program, and the folder with the catalog
 bool s_disc_selection_locked;
-std::vector<std::string> s_launch_flags; // for another region's program
+std::vector<std::string> s_launch_flags; // options for the program of another region
 const Profile* s_pending;
 fs::path s_pending_disc;
 std::string s_selected_disc;
@@ -68,8 +68,8 @@ void add_profile(const toml::value& row) {
     s_profiles.push_back(std::move(profile));
 }
 
-// Doesn't search the folders above, where the file could be anyone's: a program in another folder is told the path by the
-// program that starts it.
+// Returns the folder with the catalog. Doesn't search the folders above, where the file could be anyone's. A program in another
+// folder gets the path from the program that starts it.
 fs::path find_catalog() {
     const fs::path own = s_self.parent_path();
     return file_exists(own / CATALOG) ? own : fs::path(env_text(PACKAGE));
@@ -116,8 +116,8 @@ std::string remembered_disc() {
 
 // --- Which program a disc belongs to ---
 
-// Returns the file's hash, and remembers the last one: the launcher asks again about the disc that the program started with,
-// and reading a whole disc takes a while.
+// Returns the file's hash. The last hash is remembered, because the launcher asks again about the disc that the program started
+// with, and reading a whole disc takes a while.
 std::string data_digest(const fs::path& file) {
     static fs::path s_file;
     static fs::file_time_type s_time;
@@ -146,7 +146,8 @@ const Profile* identify(const fs::path& disc) {
 
 fs::path full_path(const fs::path& disc) { return fs::absolute(disc).lexically_normal(); }
 
-// Replaces this process, so that a caller that waits for it waits for the game.
+// Starts the program for another edition. That replaces this process, so that a caller that waits for this process waits for
+// the game. Only returns on failure.
 int spawn(const Profile& profile, const fs::path& disc) {
     std::vector<std::string> arguments = {profile.backend};
     arguments.insert(arguments.end(), s_launch_flags.begin(), s_launch_flags.end());

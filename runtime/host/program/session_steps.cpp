@@ -1,4 +1,4 @@
-// The player's side of the run: the window, the in-game menu, and netplay.
+// Starts the player's side of the run: the window, the in-game menu and netplay.
 #include "runtime/host/program/start_steps.h"
 
 #include "config/host_keymap.h"
@@ -41,7 +41,7 @@ int open_session(Start& start) {
     return session_start(options) ? GO_ON : EXIT_FAILURE;
 }
 
-// Shows which key is START: games only name the pad's buttons.
+// Shows which key is START, because games only name the buttons of the pad.
 static void show_start_key() {
     constexpr int SHOWN_MS = 8000;
     const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
@@ -63,7 +63,7 @@ int attach_menu(Start& start) {
     return GO_ON;
 }
 
-// In a side-by-side split screen over the net, each player sees only their own half, as wide as the whole picture.
+// Shows each player only their own half of a side-by-side split screen, as wide as the whole picture. Only used in netplay.
 static void show_own_half(const PSXTovelV4::GameConfig& title) {
     const std::string& aspect = title.local_viewport_aspect;
     if (title.local_viewport != "vertical_split" || aspect.empty()) return;
@@ -81,13 +81,15 @@ int start_netplay(Start& start) {
     const int failure = psx_netplay_start(&net);
     if (failure == 0) {
         show_own_half(start.title);
-        sw_set_faithful_authority(1);    // a player's filters would change the VRAM that all machines must share
-        g_present_vsync_disabled = true; // the network isn't read while the picture waits for the display
+        // A player's filters would change the VRAM that all machines must share.
+        sw_set_faithful_authority(1);
+        // The network isn't read while the picture waits for the display.
+        g_present_vsync_disabled = true;
         if (g_sdl_window) refresh_host_display_cadence(true);
         return GO_ON;
     }
     netplay_start_failure(failure, net);
-    if (net.via_lobby) { // back to the launcher, as from a session that ends
+    if (net.via_lobby) { // return to the launcher, as at the end of a session
         netplay_soft_exit("netplay_start_failed");
         return GO_ON;
     }

@@ -17,8 +17,8 @@
 // Values for this run that aren't in a settings file, or that were derived from one.
 struct Choices {
     SessionOptions session;
-    std::string window_title;        // empty: the disc's
-    PsxHostVideoSettings video = {}; // as the run begins
+    std::string window_title;        // empty for the disc's title
+    PsxHostVideoSettings video = {}; // the settings with which the run begins
     std::filesystem::path disc;
 };
 
@@ -26,34 +26,39 @@ struct Start {
     int argc = 0;
     char** argv = nullptr;
     StartArgs args;
-    PSXTovelV4::GameConfig title; // without a config_path: the game has no description
-    // The settings in force. In rising priority: the title's defaults, the player's settings, changes made in the launcher, the
-    // command line.
+    // The game's description. If there is none, its config_path is empty.
+    PSXTovelV4::GameConfig title;
+    // The settings in effect. They come from the title's defaults, the player's settings, changes made in the launcher and the
+    // command line. Each of these overrides the ones before.
     PSXTovelV4::UserSettings settings;
     PSXTovelV4::UserSettings usual; // the title's defaults alone
-    Owner owner;                    // of the disc that is chosen so far
+    Owner owner;                    // owner of the disc that is chosen so far
     Choices choices;
-    std::filesystem::path mods = "mods"; // their folder, relative to the program's
+    std::filesystem::path mods = "mods"; // folder with the mods, relative to the program's
     bool has_mods = false;
-    const PsxCodeTables* code = nullptr; // translated ahead of time; null: everything is interpreted
-    std::filesystem::path state_folder;  // for memory cards, savestates and game options
-    std::filesystem::path disc;          // empty: none
+    // Code that was translated ahead of time. If null, everything is interpreted.
+    const PsxCodeTables* code = nullptr;
+    std::filesystem::path state_folder; // folder for memory cards, savestates and game options
+    std::filesystem::path disc;         // empty if there is none
     std::filesystem::path bios;
-    bool fullscreen = false;  // game mode: in front of a television
-    bool starts_game = false; // ...and without the launcher, whatever the settings say
+    // Set by game mode, which is for a television.
+    bool fullscreen = false;
+    // Set by game mode to start without the launcher, whatever the settings say.
+    bool starts_game = false;
     CPUState* cpu = nullptr;
 };
 
-// Each returns GO_ON, or the exit code to end the program with, after saying why.
+// A step of start-up. Returns GO_ON, or the exit code with which the program should end. It has then already said why.
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
-int run_steps(Start& start, std::span<const StartStep> steps); // until one returns an exit code
+// Runs the steps until one of them returns an exit code. Returns that code, or GO_ON.
+int run_steps(Start& start, std::span<const StartStep> steps);
 
 // Runs all steps and the game, shuts down, and returns the exit code. `last` is an extra step right before the run, for
 // development tools.
 int run_program(int argc, char** argv, StartStep last = nullptr);
 
-// In the order in which they run; use_mods_of_game runs again once the disc is chosen.
+// The steps, in the order in which they run. use_mods_of_game runs again once the disc is chosen.
 int read_environment_file(Start& start);
 int ensure_utf8_locale(Start& start);
 int start_regional_program(Start& start);
@@ -73,7 +78,7 @@ int choose_state_folder(Start& start);
 int use_mods_of_game(Start& start);
 int show_launcher(Start& start);
 int choose_disc(Start& start);
-int follow_disc(Start& start); // takes the settings of the disc's game, which may be known only now
+int follow_disc(Start& start); // takes the settings of the disc's game, which may only be known now
 int apply_choices(Start& start);
 int keep_game_options(Start& start);
 int translate_texts(Start& start);
@@ -104,27 +109,37 @@ int announce_run(Start& start);
 // --- Between the steps ---
 BootProgram program_on(const Start& start, const std::filesystem::path& disc);
 void use_mods_for(const Start& start, const std::filesystem::path& disc);
-std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
-std::filesystem::path own_card(const Start& start, int slot);  // the default one, used while the player has chosen none
-bool skips_launcher(const Start& start);                       // by the settings; it still opens if the disc is missing
-bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
+// Returns the file of the memory card in slot 0 or 1.
+std::filesystem::path card_file(const Start& start, int slot);
+// Returns the slot's default card, which is used while the player has chosen none.
+std::filesystem::path own_card(const Start& start, int slot);
+// Returns whether the settings say to skip the launcher. It still opens if the disc is missing.
+bool skips_launcher(const Start& start);
+// Returns whether the launcher could have opened, but the player always skips it.
+bool has_skipped_launcher(const Start& start);
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-std::filesystem::path chosen_disc(const Start& start); // empty if it can't be reached
-// Call after the settings were read, or changed in the launcher: derives from them what this title needs.
+// Returns an empty path if the disc can't be reached.
+std::filesystem::path chosen_disc(const Start& start);
+// Derives what this title needs from the settings. Call after they were read, or changed in the launcher.
 void take_player_settings(Start& start);
-void prefer_fast_renderer(Start& start);      // software if OpenGL has no graphics card; called by the above
-bool second_player_joins(const Start& start); // in games for two, with the second gamepad, unless a setting says otherwise
+// Chooses the software renderer if OpenGL has no graphics card. Called by take_player_settings.
+void prefer_fast_renderer(Start& start);
+// Returns whether a second gamepad joins as player 2. In games for two it does, unless a setting says otherwise.
+bool second_player_joins(const Start& start);
 
 // --- What the player chose for one game (game_settings.cpp) ---
-PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
-PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file,
-                                            const PSXTovelV4::UserSettings& usual); // reports errors
+// Returns the settings files of the disc's owner.
+PSXTovelV4::SettingsFiles settings_files(const Start& start);
+// Reads a settings file, and reports errors. `usual` has the defaults.
+PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file, const PSXTovelV4::UserSettings& usual);
 // Replaces the last game's settings with those of the game on this disc.
 void take_game_settings(Start& start, const std::filesystem::path& disc);
-// If the disc that the title's description names is missing, takes the one that the player chose instead.
+// If the disc that the title's description names is missing, uses the one that the player chose instead.
 void find_remembered_disc(Start& start);
-std::string keep_disc_choice(const Start& start, const std::filesystem::path& disc); // returns why it can't be saved; "": it is
+// Saves the choice of a disc. Returns why that isn't possible, or an empty string.
+std::string keep_disc_choice(const Start& start, const std::filesystem::path& disc);
 
-// The shortcut that this title puts on a single gamepad button: its number, or -1, and its chord, or 0.
+// The shortcut that this title puts on a single gamepad button. The first function returns its number, or -1 if there is none.
+// The second one returns its chord, or 0.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
 int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

@@ -1,4 +1,4 @@
-// Savestates: where they are stored, which game they belong to, and the one that the run starts from.
+// Sets up savestates: where they are stored, which game they belong to, and the one that the run starts from.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -22,7 +22,8 @@ struct GameDisc {
     BootProgram program;
 };
 
-// A game's states are found by its first disc, because the run may start with any: the one inserted last is remembered.
+// Returns the disc by which a game's states are found. That is its first one, because the run may start with any disc: the
+// program remembers which one was inserted last.
 static GameDisc disc_for_states(const Start& start) {
     if (cdrom_disc_selected() > 1) {
         const fs::path first = cdrom_disc_roster_path(1);
@@ -32,14 +33,15 @@ static GameDisc disc_for_states(const Start& start) {
     return {start.disc, boot_program()};
 }
 
-// Tells versions of a game apart: a state may remember where files are on the disc, and another version has other data there.
+// Returns a number that tells versions of a game apart. A state may remember where files are on the disc, and another version
+// has other data there.
 static u64 version_for_states(const GameDisc& disc) {
     const std::string program = boot_program_fingerprint(disc.program);
     const std::string version = sha256_text(program + PSXTovelV4::disc_files_fingerprint(disc.image));
     return program.empty() ? 0 : strtoull(version.substr(0, 16).c_str(), nullptr, 16);
 }
 
-// PSX_LOAD_SLOT=N continues from a slot.
+// Configures savestates. PSX_LOAD_SLOT=N continues from a slot.
 int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     const std::string name = lowered(std::string(psx_bios_image.image_id));

@@ -1,4 +1,4 @@
-// From start-up to the end, step by step.
+// Runs the program from start-up to the end, step by step.
 #include "runtime/host/program/start_steps.h"
 #include "runtime/host/run_exit.h"
 

@@ -43,7 +43,7 @@ using PSXTovelV4::UserSettings;
 
 // --- Finding the title's description ---
 
-// True also if its drive doesn't answer: reading the file then reports that.
+// Returns whether the file may exist. That includes files whose drive doesn't answer: reading the file then reports that.
 static bool may_be_there(const fs::path& file) { return !file.empty() && (!drive_answers(file) || file_exists(file)); }
 
 static fs::path find_title_file(const Start& start) {
@@ -83,7 +83,7 @@ int direct_shortcut_of(const RuntimeConfig& r) {
 int direct_shortcut_chord(const RuntimeConfig& r) {
     constexpr int CHORDS = 1000, BUTTONS = 26;
     const char* name = r.direct_shortcut_button.c_str();
-    for (const PadRow& row : pad_rows()) // by the console's names, too
+    for (const PadRow& row : pad_rows()) // the console's names are accepted as well
         if (r.direct_shortcut_button == row.name) name = row.source;
     const int button = SDL_GetGamepadButtonFromString(name);
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
@@ -99,7 +99,7 @@ static void apply_title_shortcut(const RuntimeConfig& r, UserSettings& settings)
               r.direct_shortcut_button.c_str());
 }
 
-// The title's defaults, which the player's settings override.
+// Applies the title's defaults, which the player's settings override.
 static void apply_title_settings(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
     each_shared_setting([&](const auto& row) {
@@ -167,7 +167,7 @@ int read_title(Start& start) {
 
 // --- The machine's part, once it has power and a disc ---
 
-// Only for titles with several discs, and only if the mounted disc is one of them.
+// Tells the drive about all discs of a title that has several, if the mounted disc is one of them.
 static void apply_roster(const GameConfig& title, const fs::path& mounted, int number) {
     const int index = roster_index_for_disc(title, mounted, number);
     if (title.discs.size() < 2 || index < 0) return;

@@ -1,4 +1,4 @@
-// Resolution and look of the picture, as the title and the player want them. PSX_ variables override both.
+// Sets up the resolution and look of the picture, as the title and the player want them. PSX_ variables override both.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -41,7 +41,7 @@ static int lines_from(const char* variable, int usual) {
     return lines;
 }
 
-// "2", "1.5" or "1.5x", in thousandths.
+// Reads PSX_SUPERSAMPLE: "2", "1.5" or "1.5x". Returns the factor in thousandths.
 static int supersample_from_environment(int usual) {
     const char* const text = env_text("PSX_SUPERSAMPLE");
     if (!*text) return usual;
@@ -70,7 +70,8 @@ static int post_aa_from_environment(int usual) {
 
 static int texture_filter_from_environment(int usual) {
     constexpr int NONE = -1, NO_FILTER = 2, XBR = 3;
-    static const int s_asked = [] { // read once: this is called again for every change in the menu
+    // The variable is only read once, because this function is called again for every change in the menu.
+    static const int s_asked = [] {
         const int filter = env_number("PSX_TEXTURE_FILTER", NONE, 0, XBR);
         if (filter != NO_FILTER) return filter;
         log_info("PSX_TEXTURE_FILTER=2 not understood (0, 1, 3)");
@@ -90,7 +91,8 @@ static int generation_method_from_environment(int usual) {
 
 // --- Before there is a window ---
 
-// Keeps OpenGL if it was chosen, or is needed for something that only it can do.
+// Uses the software renderer if there is no graphics card for OpenGL. OpenGL is kept if it was chosen, or is needed for
+// something that only it can do.
 void prefer_fast_renderer(Start& start) {
     PSXTovelV4::UserSettings& s = start.settings;
     const bool is_chosen = s.renderer.is_chosen || s.render_thread || s.frame_generation || start.args.renderer >= 0;
@@ -142,7 +144,7 @@ static int scale_for(const RuntimeConfig& r, int wanted, int display, int supers
     return std::min(scale, most);
 }
 
-static int s_usual_resolution; // without mods
+static int s_usual_resolution; // resolution without mods
 int choose_resolution(Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PsxHostVideoSettings& video = start.choices.video;
@@ -231,7 +233,7 @@ static void apply_host_look() {
         effects->set_movie_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
 
-// Called when mods change the resolution while the game runs. 0: the resolution without mods.
+// Called when mods change the resolution while the game runs. 0 means the resolution without mods.
 static int apply_resolution(int wanted) {
     if (psx_netplay_active() || !resolution_can_change()) return 0;
     return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, 0);
@@ -253,7 +255,8 @@ static void start_threads(PsxHostVideoSettings& video) {
     const GpuFeatures& renderer = gr_features();
     if (renderer.threads) renderer.threads->set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) start_render_thread();
-    const int method = generation_method_from_environment(int(s_title->frame_generation_method)); // reports typos in any case
+    // Also read if it isn't used, so that typos are reported.
+    const int method = generation_method_from_environment(int(s_title->frame_generation_method));
     if (renderer.frame_generation) renderer.frame_generation->set_method(method);
     if (!video.frame_generation) return;
     if (!renderer.frame_generation) return log_info("Smooth motion (frame generation) needs the render thread; off");
@@ -288,7 +291,8 @@ static void log_screen_kind() {
 
 int apply_look(Start& start) {
     s_title = &start.title.runtime;
-    start.choices.video.renderer = gr_backend(); // not always the chosen one: there may have been no window for it
+    // This isn't always the chosen renderer, because there may have been no window for that one.
+    start.choices.video.renderer = gr_backend();
     start.choices.video.scale = gr_scale();
     arm_precise_geometry(start);
     apply_host_look();
@@ -296,7 +300,8 @@ int apply_look(Start& start) {
     psx_host_enh_set_live_applier(apply_host_look);
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
-    const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // reports typos in any case
+    // Also read if it isn't used, so that typos are reported.
+    const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode));
     const bool accurate = env_on("PSX_ACCURATE_BLENDING", s_title->accurate_blending);
     const GpuFeatures& renderer = gr_features();
     if (renderer.set_accurate_blending) renderer.set_accurate_blending(accurate);

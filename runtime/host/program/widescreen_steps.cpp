@@ -1,4 +1,4 @@
-// Passes what the title says about its screen to the widescreen engine and the renderers.
+// Passes the title's description of its screen to the widescreen engine and the renderers.
 #include "runtime/host/program/start_steps.h"
 
 #include "runtime/gte/enhancements.h"
@@ -16,7 +16,8 @@ using Words = std::vector<u32>;
 
 static int count(const auto& list) { return int(list.size()); }
 
-// Returns one value of every site. game.toml has a row for each site, but faces and cones take an array for each column.
+// Returns one value of every site as a list. game.toml has a row for each site, but faces and cones take an array for each
+// column.
 template <typename Site, typename Value> static Words column(const std::vector<Site>& sites, Value Site::*member) {
     Words words;
     for (const Site& site : sites) words.push_back(u32(site.*member));

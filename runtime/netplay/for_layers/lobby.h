@@ -98,7 +98,8 @@ NETPLAY_FAILS(psx_lobby_request_start)       NETPLAY_FAILS(psx_lobby_start_messa
 NETPLAY_ZERO(psx_lobby_launch_pending)       NETPLAY_IDLE(psx_lobby_clear_launch_pending)
 NETPLAY_ZERO(psx_lobby_handoff_active)
 
-// Everyone plays with the BIOS that comes with the program. 0, or -1 when its name doesn't fit.
+// Chooses the BIOS for a session, which is always the one that comes with the program. Returns 0, or -1 if the BIOS's name
+// doesn't fit into `name`.
 inline int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char* text, size_t text_size) {
     static constexpr char OWN_BIOS[] = "openbios";
     if (!name || size < sizeof OWN_BIOS) return -1;
@@ -113,11 +114,13 @@ inline int psx_lobby_mod_xfer_failed(char* why, size_t size) {
     netplay_answer(why, size, "");
     return 0;
 }
-inline int psx_lobby_json_str(const char*, const char*, char* value, size_t size) { // the text of a key in a record
+// Reads the text of a key in a record. Without a lobby client, the text is always empty.
+inline int psx_lobby_json_str(const char*, const char*, char* value, size_t size) {
     netplay_answer(value, size, "");
     return 0;
 }
-inline int psx_lobby_replay_room(const char*, char* error, size_t size) { // the first argument is a record
+// The first argument is a record. Always fails, because there is no lobby client.
+inline int psx_lobby_replay_room(const char*, char* error, size_t size) {
     netplay_answer(error, size, "this build has no lobby client");
     return -1;
 }

@@ -1,4 +1,4 @@
-// Rollback: the layer's own steps.
+// Rollback functions that only session layers call. Without a session, they do nothing.
 #pragma once
 
 #include "runtime/netplay/for_layers/answers.h"

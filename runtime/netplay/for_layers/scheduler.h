@@ -1,4 +1,5 @@
-// Decides which frame may run next and how long to wait for the others' input. Without a session every frame may.
+// Decides which frame may run next, and how long to wait for the other players' input. Without a session, every frame may run
+// at once.
 #pragma once
 
 #include "runtime/netplay/for_layers/answers.h"
@@ -20,8 +21,9 @@ NETPLAY_IDLE(np_sched_clear_admit_stall)
 NETPLAY_NO_TEXT(np_sched_admit_stall_tag)
 
 inline int np_sched_real_delay_enabled() { return 1; }
-inline u32 np_sched_wire_for_sim(u32 sim) { return sim; } // the frame's number as sent to the others
-// The others' input for this frame is late. Returns whether to wait, and why.
+// Returns the number under which a frame is sent to the other players.
+inline u32 np_sched_wire_for_sim(u32 sim) { return sim; }
+// Called when the other players' input for a frame is late. Returns 1 to wait for it, and stores the reason in *reason.
 inline int np_sched_on_remote_miss(u32, const char** reason) {
     if (reason) *reason = "stub";
     return 1;

@@ -1,4 +1,4 @@
-// A session's own steps and figures.
+// Functions about a session that only session layers call.
 #pragma once
 
 #include "runtime/netplay/for_layers/answers.h"
@@ -50,6 +50,6 @@ inline int psx_netplay_hash_confirm_through() { return 0; }
 
 // --- Diagnostics ---
 inline void psx_netplay_diag_tick() {}
-inline void psx_netplay_pad_trace_dev(int) {} // player
+inline void psx_netplay_pad_trace_dev(int) {} // the argument is the player
 inline void psx_netplay_cd_bisect_arm() {}
 }

@@ -1,9 +1,9 @@
-// What pixels output: a color, and a factor for the background, so that all blending modes except subtraction can share a draw.
+// Every pixel outputs a color and a factor for the background, so that all blending modes except subtraction can share a draw.
 #include "../../render/colors.glsl"
 layout(location = 0, index = 0) out vec4 result;
-layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of the background stays
+layout(location = 0, index = 1) out vec4 beneath; // the alpha is the share of the background that stays
 
-// Only blended colors are reduced to 5 bits, and need dithering.
+// Sets the outputs. Only blended colors are reduced to 5 bits and need dithering.
 void put_out(vec3 shade, uint semi, bool dithers, bool masked) {
     vec3 color = shade / 255.0;
     if (push.accurate != 0) {

@@ -2,23 +2,24 @@
 #extension GL_GOOGLE_include_directive : require
 #include "position.glsl"
 #include "output.glsl"
-layout(constant_id = 0) const bool filtered = false; // or squeezed. Constant: some drivers execute both sides of a branch
+// True for textures that are filtered or squeezed. This is a constant, because some drivers execute both sides of a branch.
+layout(constant_id = 0) const bool filtered = false;
 layout(set = 0, binding = 0) uniform usampler2D vram; // raw words
 layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-// colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+// number of colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (bit 1)
 layout(location = 4) flat in uvec4 kind;
 layout(location = 5) flat in ivec4 limits;
-layout(location = 6) in vec4 deep_color; // times w
+layout(location = 6) in vec4 deep_color; // multiplied by w
 layout(location = 7) flat in uint window;
 layout(location = 8) flat in uint in_perspective;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y), 0).r; }
 
-// Coordinates may go beyond 255: they are clamped to the limits first, and wrap afterwards, so that a filter doesn't sample the
-// page's opposite edge.
+// Clamps a texel's position to the limits. Coordinates may exceed 255: they are clamped before they wrap, so that a filter
+// doesn't sample the opposite edge of the page.
 ivec2 kept(ivec2 t) { return clamp(t, limits.xy, limits.zw); }
 ivec2 in_page(ivec2 t) {
     t &= 255;
@@ -28,7 +29,8 @@ ivec2 in_page(ivec2 t) {
 
 uint texel_at(ivec2 t) {
     t = in_page(kept(t));
-    int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits; // size: bits per texel; a word holds most + 1 texels
+    // `size` is the number of bits per texel. A word holds most + 1 texels.
+    int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits;
     uint word = word_at(source.x + (t.x >> bits), source.y + t.y);
     if (bits == 0) return word;
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
@@ -45,7 +47,7 @@ void main() {
         if (texel == 0u) discard;
         rgb = color_of(texel, push.accurate != 0);
         masked = texel >> 15 != 0u;
-    } else if ((kind.w & 2u) != 0u) { // the mean from this pixel's texel to the next one's
+    } else if ((kind.w & 2u) != 0u) { // the mean of all texels from this pixel's to the next pixel's
         ivec2 t = ivec2(floor(at));
         int next = int(floor(at.x + dFdx(at.x))), way = next < t.x ? -1 : 1;
         float found = 0;

@@ -4,18 +4,19 @@
 layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texel;
 layout(location = 2) in vec4 color;
-layout(location = 3) in uvec4 source; // page, palette
+layout(location = 3) in uvec4 source; // page and palette
 layout(location = 4) in ivec4 limits;
 layout(location = 5) in uvec4 kind;   // colors, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
-layout(location = 6) in uint window;  // texture window, as the console's command has it
-layout(location = 7) in float weight; // 0: no perspective
+layout(location = 6) in uint window;  // texture window, in the format of the console's command
+layout(location = 7) in float weight; // 0 if there is no perspective
 layout(location = 0) noperspective out vec2 flat_texel;
 layout(location = 1) out vec2 deep_texel;
 layout(location = 2) noperspective out vec4 out_color;
 layout(location = 3) flat out ivec4 out_source;
 layout(location = 4) flat out uvec4 out_kind;
 layout(location = 5) flat out ivec4 out_limits;
-layout(location = 6) out vec4 deep_color; // the same color; drivers may lose the other where perspective triangles are clipped
+// The same color, multiplied by w. Some drivers lose the other one where triangles in perspective are clipped.
+layout(location = 6) out vec4 deep_color;
 layout(location = 7) flat out uint out_window;
 layout(location = 8) flat out uint in_perspective;
 void main() {
