@@ -191,7 +191,8 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 // --- Remembered calls ---
 
 TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
-    const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
+    const TempFolder folder;
+    const std::filesystem::path& cache = folder.path;
     // The guest's function stores the sum of four words behind them.
     place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1), bne(A0, T0, -4),
                      NOP, sw(V0, 0, A0), jr(RA), NOP});
@@ -232,7 +233,6 @@ TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     EXPECT_EQ(cpu->gpr[V0], 11u);
     ds_set_enabled(0);
     ds_init(nullptr, nullptr);
-    std::filesystem::remove_all(cache);
 }
 
 // --- Hooks at instructions ---

@@ -14,22 +14,22 @@
 #include "runtime/mods/controllers.h"
 #include "runtime/window/cadence.h"
 #include "tests/guest_rig.h"
+#include "tests/temp_folder.h"
 #include "tests/virtual_gamepad.h"
 
 #include <SDL3/SDL.h>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 namespace {
 
 constexpr u16 pressed(unsigned buttons) { return u16(~buttons); }
 
 struct Input : testing::Test {
-    std::string folder = testing::TempDir() + "input_" + std::to_string(getpid());
+    TempFolder temporary;
+    std::string folder = temporary.path;
 
     void SetUp() override {
-        std::filesystem::create_directories(folder);
         SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
         ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
         sio_init();
@@ -38,7 +38,6 @@ struct Input : testing::Test {
         input_end();
         for (PlayerInput& player : g_players) player = {};
         SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
-        std::filesystem::remove_all(folder);
     }
     void write(const char* name, const std::string& text) {
         ASSERT_TRUE(write_file_atomic(folder + "/" + name, text.data(), text.size()));

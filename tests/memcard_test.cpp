@@ -2,6 +2,7 @@
 #include "platform/files.h"
 #include "platform/shared_files.h"
 #include "runtime/devices/memcard/memcard.h"
+#include "tests/temp_folder.h"
 
 #include <atomic>
 #include <cerrno>
@@ -51,14 +52,11 @@ namespace {
 namespace fs = std::filesystem;
 
 struct CardFiles : testing::Test {
-    std::string folder = testing::TempDir() + "memcard_" + std::to_string(getpid());
+    TempFolder temporary;
+    std::string folder = temporary.path;
     std::string file = folder + "/card1.mcd";
 
-    void SetUp() override { fs::create_directories(folder); }
-    void TearDown() override {
-        memcard_set_extension_codec({});
-        fs::remove_all(folder);
-    }
+    void TearDown() override { memcard_set_extension_codec({}); }
 
     void insert() {
         const MemcardChoice only_first[] = {{nullptr, true}, {nullptr, false}};

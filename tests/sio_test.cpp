@@ -5,6 +5,7 @@
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/include/console.h"
 #include "tests/sio_rig.h"
+#include "tests/temp_folder.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -139,7 +140,8 @@ TEST(Pads, ChangeTheirTypeOnlyWhenTheGameLetsThem) {
 // --- Cards ---
 
 struct Cards : testing::Test {
-    std::string folder = testing::TempDir() + "cards_" + std::to_string(getpid());
+    TempFolder temporary;
+    std::string folder = temporary.path;
     std::string file = folder + "/card1.mcd";
 
     void SetUp() override {
@@ -147,7 +149,6 @@ struct Cards : testing::Test {
         const MemcardChoice only_first[] = {{nullptr, true}, {nullptr, false}};
         memcard_init_slots(folder.c_str(), only_first);
     }
-    void TearDown() override { std::filesystem::remove_all(folder); }
 };
 
 TEST_F(Cards, ReturnFramesWithTheirChecksum) {
