@@ -24,6 +24,13 @@ void interrupt_twice() {
     exit(heard && alarm(0) == 0 ? 0 : 1); // no alarm is set, so shutting down may take as long as it needs
 }
 
+// The machine was so busy that an alarm came before the program could react.
+void react_late() {
+    raise(SIGTERM);
+    raise(SIGALRM);
+    exit(psx_exit_requested() ? 0 : 1);
+}
+
 // The player has closed the window, and now the desktop ends the session.
 void end_slowly() {
     psx_exit_begins();
@@ -62,6 +69,7 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         {throw_in_vain<false>, killed(SIGABRT), "\"out of memory\"", "\"unknown\""},
         {[] { run_away(0); }, killed(SIGSEGV), "\"seh\"", "\"unknown\""},
         {interrupt_twice, exits(0), "\"atexit\"", "\"signal_sigint\""},
+        {react_late, exits(0), "\"atexit\"", "\"signal_sigterm\""},
         {end_slowly, exits(0), "\"atexit\"", "\"signal_sigterm\""},
         {hang, exits(0), "\"no reaction\"", "\"signal_sigterm\""},
     };

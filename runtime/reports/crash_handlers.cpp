@@ -6,6 +6,7 @@
 #include "platform/native_stack.h"
 #include "runtime/reports/freeze_watch.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -27,27 +28,41 @@ void psx_crash_trace_halt(const char* reason) {
 static volatile sig_atomic_t s_exit_asked, s_exit_begun;
 enum { PATIENCE_SECONDS = 2, DEVICES_SECONDS = 5 };
 
+// Seconds until the program is ended; 0 if it may take any time. They are counted one by one, so that the program still has time
+// to react after it couldn't run for a while, because the machine or its disk was busy.
+static std::atomic<int> s_seconds_left;
+static void give_time(int seconds) {
+    s_seconds_left = seconds;
+    alarm(seconds > 0);
+}
+
 static void psx_soft_exit_handler(int number) {
     psx_crash_trace_set_exit_origin(number == SIGINT    ? "signal_sigint"
                                     : number == SIGTERM ? "signal_sigterm"
                                                         : "console_close");
     s_exit_asked = 1;
     if (s_exit_begun) return;
-    alarm(PATIENCE_SECONDS);
-    if (s_exit_begun) alarm(0); // the exit has just begun on another thread
+    give_time(PATIENCE_SECONDS);
+    if (s_exit_begun) give_time(0); // the exit has just begun on another thread
 }
 
-static void end_without_reaction(int) {
+static void second_has_passed(int) {
+    int left = s_seconds_left;
+    if (!left || !s_seconds_left.compare_exchange_strong(left, left - 1)) return;
+    if (left > 1) {
+        alarm(1);
+        return;
+    }
     if (!g_psx_fatal_reason) psx_crash_trace_dump("no reaction");
     _exit(0);
 }
 
 void psx_exit_begins() {
     s_exit_begun = 1;
-    alarm(0);
+    give_time(0);
 }
 
-void psx_exit_needs_only_devices() { alarm(DEVICES_SECONDS); }
+void psx_exit_needs_only_devices() { give_time(DEVICES_SECONDS); }
 
 bool psx_exit_requested() {
     if (s_exit_asked && !s_exit_begun) psx_exit_begins();
@@ -117,7 +132,7 @@ void psx_crash_trace_install_handlers() {
     std::set_terminate(report_exception);
     g_psx_report_halt = psx_crash_trace_halt;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) handle(number, psx_soft_exit_handler);
-    handle(SIGALRM, end_without_reaction);
+    handle(SIGALRM, second_has_passed);
     handle(SIGABRT, psx_signal_handler);
     crash_signals_install(report_crash);
     atexit(psx_atexit_handler);
