@@ -49,7 +49,10 @@ static void reset_signals(const sigset_t& mask) {
     if (getppid() != launch.parent) _exit(127); // the parent ended before prctl could tie the child to it
     if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
     const rlimit file_size = {launch.largest_file, launch.largest_file};
-    if (launch.largest_file) setrlimit(RLIMIT_FSIZE, &file_size);
+    if (launch.largest_file) {
+        setrlimit(RLIMIT_FSIZE, &file_size);
+        signal(SIGXFSZ, SIG_DFL); // our own parent may have let us ignore it
+    }
 
     const int nothing = open("/dev/null", O_RDONLY);
     bool ready = nothing >= 0 && dup2(nothing, 0) == 0;

@@ -77,6 +77,7 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         const TempFolder folder;
         const auto end = [&] {
             std::filesystem::current_path(folder.path);
+            signal(SIGINT, SIG_DFL); // programs that a shell runs in the background ignore it
             psx_crash_trace_install_handlers();
             c.end();
         };

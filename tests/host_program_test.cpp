@@ -145,6 +145,7 @@ TEST_P(EndlessGuest, CanBeStopped) {
     code.insert(code.end(), GetParam().code.begin(), GetParam().code.end());
     Player player;
     write_disc(player.folder.path / "test.iso", code);
+    signal(GetParam().signal, SIG_DFL); // programs that a shell runs in the background ignore SIGINT, and ours inherits that
     Process process;
     ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
     ASSERT_NE(output_until(process, "tty: "), "");
