@@ -1,6 +1,6 @@
 // Tests our in-game menu from the host's side: keys go in, and requests come out.
 #include "config/host_keymap.h"
-#include "runtime/menu/provider.h"
+#include "runtime/menu/game_menu.h"
 #include "runtime/state/slot_menu.h"
 
 #include <SDL3/SDL.h>

@@ -3,7 +3,7 @@
 #include "config/names.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

@@ -1,13 +1,13 @@
 // Tests where the program looks for its BIOS and disc, and which of them it chooses.
 #include "common/crc32.h"
+#include "common/file_hash.h"
 #include "config/game_config.h"
 #include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/files.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/file_hash.h"
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

@@ -12,7 +12,7 @@
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

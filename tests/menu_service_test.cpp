@@ -1,12 +1,12 @@
 // Tests the host's side of the in-game menu: what it reports to the menu's provider, and how it handles requests.
 #include "launcher/launcher.h"
 #include "runtime/host/session.h"
-#include "runtime/media/messages.h"
 #include "runtime/menu/menu.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/render/backend.h"
 #include "runtime/reports/quit.h"
 #include "runtime/window/menu_host.h"
+#include "runtime/window/message_boxes.h"
 #include "runtime/window/osd.h"
 #include "runtime/window/window.h"
 #include "tests/disc_rig.h"

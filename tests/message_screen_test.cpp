@@ -1,5 +1,5 @@
 // Tests messages that are shown on a television, where the player may only have a gamepad.
-#include "runtime/media/message_screen.h"
+#include "runtime/window/message_screen.h"
 #include "tests/display_rig.h"
 #include "tests/virtual_gamepad.h"
 

@@ -6,7 +6,7 @@
 #include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/drives.h"
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 
 #include <fmt/format.h>
 #include <fstream>

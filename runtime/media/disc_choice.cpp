@@ -9,8 +9,8 @@
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/media/boot_program.h"
-#include "runtime/media/messages.h"
 #include "runtime/media/raw_dump.h"
+#include "runtime/window/message_boxes.h"
 
 #include <algorithm>
 #include <mutex>

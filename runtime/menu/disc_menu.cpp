@@ -2,7 +2,7 @@
 
 #include "launcher/runtime_ui.h"
 #include "runtime/menu/disc_tray.h"
-#include "runtime/menu/provider.h"
+#include "runtime/menu/game_menu.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"

@@ -7,8 +7,8 @@
 #include "launcher/launcher.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/menu/game_menu.h"
 #include "runtime/menu/hotkeys.h"
-#include "runtime/menu/provider.h"
 #include "runtime/window/menu_host.h"
 
 // Where a setting is stored. A member is null if the setting doesn't exist in that place.

@@ -2,7 +2,7 @@
 
 #include "common/log.h"
 #include "runtime/audio/audio.h"
-#include "runtime/menu/provider.h"
+#include "runtime/menu/game_menu.h"
 #include "runtime/menu/shared_settings.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/features.h"

@@ -1,4 +1,5 @@
 // SHA-256 digests of the game's media.
+#include "common/file_hash.h"
 #include "common/launch_timing.h"
 #include "common/text.h"
 #include "platform/drives.h"
@@ -8,7 +9,6 @@
 #include "runtime/disc/iso_reader.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/media/boot_program.h"
-#include "runtime/media/file_hash.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
 

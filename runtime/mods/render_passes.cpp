@@ -1,3 +1,4 @@
+// Render passes, as plugins ask for them.
 #include "runtime/include/plugin_api.h"
 
 #include "runtime/core/cycle_windows.h"

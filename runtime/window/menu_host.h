@@ -116,6 +116,8 @@ extern SDL_Renderer* g_host_overlay_renderer;
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data);
 bool psx_host_overlay_has_draw();
 
+// The menus supply the next two functions (runtime/menu/disc_menu.cpp).
+//
 // Returns the picture of the disc menu or the savestate menu. Its pixels are 0xAARRGGBB, and it has to be stretched over the
 // whole window. Returns false, null and zeros if neither menu is open.
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);

@@ -1,7 +1,7 @@
 // Reads the command line. Options that the program also has are stored in Start, as the program's own steps would do.
-#include "runtime/media/messages.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
+#include "runtime/window/message_boxes.h"
 #include "tools/run_exe/run_exe.h"
 
 #include <algorithm>

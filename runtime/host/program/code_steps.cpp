@@ -7,8 +7,8 @@
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/media/bios_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/overlay/overlay.h"
+#include "runtime/window/message_boxes.h"
 
 namespace fs = std::filesystem;
 

@@ -7,7 +7,7 @@
 #include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 
 #include <algorithm>
 

@@ -11,9 +11,9 @@
 #include "runtime/host/program/regional.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/media/owner.h"
 #include "runtime/media/raw_dump.h"
+#include "runtime/window/message_boxes.h"
 
 #include <atomic>
 #include <fmt/core.h>

@@ -22,7 +22,6 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/media/raw_dump.h"
 #include "runtime/menu/shared_settings.h"
 #include "runtime/menu/video_settings.h"
@@ -30,6 +29,7 @@
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/render/features.h"
 #include "runtime/reports/crash_report.h"
+#include "runtime/window/message_boxes.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -14,18 +14,18 @@
 #include "runtime/disc/exe_file.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
-#include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/boot_program.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/mods/mod_video.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/reports/freeze_watch.h"
+#include "runtime/reports/kernel_fault.h"
 #include "runtime/reports/quit.h"
+#include "runtime/window/message_boxes.h"
 
 #include <cstring>
 #include <unistd.h>

@@ -12,9 +12,9 @@
 #include "runtime/host/run_exit.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/reports/quit.h"
+#include "runtime/window/message_boxes.h"
 #include "runtime/window/osd.h"
 
 #include <cstdlib>

@@ -9,9 +9,9 @@
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/host/run_exit.h"
-#include "runtime/media/messages.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/mods/disc_speed.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/mods/launcher_provider.h"
@@ -19,11 +19,11 @@
 #include "runtime/mods/mod_video.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/netplay_profile.h"
-#include "runtime/mods/speed.h"
 #include "runtime/netplay/lobby.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/translation/text_xlate.h"
+#include "runtime/window/message_boxes.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

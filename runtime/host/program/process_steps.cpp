@@ -1,6 +1,7 @@
 // Sets up the program as a process: its environment, its log, its reports and its command line.
 #include "runtime/host/program/start_steps.h"
 
+#include "common/file_hash.h"
 #include "common/log.h"
 #include "common/sha256.h"
 #include "common/text.h"
@@ -13,10 +14,9 @@
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/host/game_mode.h"
 #include "runtime/host/program/regional.h"
-#include "runtime/media/file_hash.h"
-#include "runtime/media/messages.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
+#include "runtime/window/message_boxes.h"
 
 #include <csignal>
 #include <cstdio>

@@ -1,5 +1,6 @@
 #include "runtime/host/program/regional.h"
 
+#include "common/file_hash.h"
 #include "common/log.h"
 #include "common/text.h"
 #include "common/toml_text.h"
@@ -10,7 +11,6 @@
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/start_args.h"
-#include "runtime/media/file_hash.h"
 
 #include <algorithm>
 #include <cstdlib>

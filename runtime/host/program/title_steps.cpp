@@ -28,10 +28,10 @@
 #include "runtime/input/wheel_force.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
-#include "runtime/media/messages.h"
 #include "runtime/menu/shared_settings.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_video.h"
+#include "runtime/window/message_boxes.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>

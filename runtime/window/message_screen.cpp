@@ -1,4 +1,4 @@
-#include "runtime/media/message_screen.h"
+#include "runtime/window/message_screen.h"
 
 #include "common/overlay_picture.h"
 #include "platform/clock.h"

@@ -1,4 +1,4 @@
-#include "runtime/media/file_hash.h"
+#include "common/file_hash.h"
 
 #include "common/sha256.h"
 #include "platform/files.h"

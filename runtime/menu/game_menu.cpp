@@ -1,4 +1,4 @@
-#include "runtime/menu/provider.h"
+#include "runtime/menu/game_menu.h"
 
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"

@@ -1,4 +1,4 @@
-#include "runtime/host/kernel_fault.h"
+#include "runtime/reports/kernel_fault.h"
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/threads.h"

@@ -1,11 +1,11 @@
-#include "runtime/media/messages.h"
+#include "runtime/window/message_boxes.h"
 
 #include "common/log.h"
 #include "common/text.h"
 #include "common/types.h"
 #include "platform/forks.h"
 #include "platform/native_stack.h"
-#include "runtime/media/message_screen.h"
+#include "runtime/window/message_screen.h"
 
 #include <SDL3/SDL.h>
 #include <unistd.h>

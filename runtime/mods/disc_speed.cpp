@@ -1,4 +1,4 @@
-#include "runtime/mods/speed.h"
+#include "runtime/mods/disc_speed.h"
 
 #include "common/log.h"
 #include "runtime/devices/cdrom/cdrom.h"
