@@ -91,6 +91,9 @@ TEST_F(Widescreen, ScenesWithout3DStayNarrow) {
     EXPECT_TRUE(gpu_ws_present_native_43());
     psx_ws_note_gte_project(3);
     EXPECT_FALSE(gpu_ws_present_native_43());
+    gpu_ws_set_native_scene_predicate([] { return 1; });
+    EXPECT_TRUE(gpu_ws_present_native_43());
+    gpu_ws_set_native_scene_predicate(nullptr);
     gpu_write_gp1(0x08000011); // 24-bit: a movie
     EXPECT_TRUE(gpu_ws_present_native_43());
 }

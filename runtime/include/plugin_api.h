@@ -362,6 +362,7 @@ int psx_mod_set_adaptive_backdrop_preload(int on);
  * continues. */
 void psx_mod_set_world_scene_predicate(int (*predicate)(void));
 void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
+void gpu_ws_set_native_scene_predicate(int (*predicate)(void)); /* returns whether the scene has to stay 4:3 */
 void psx_mod_set_native_wide_projection_correction(int on);
 void psx_mod_set_native_wide_near_clip(void); /* has no effect */
 /* Lists the instructions that skip triangles by their facing, and the word at each of them (runtime/widescreen/cull.h). */

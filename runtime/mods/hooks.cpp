@@ -205,6 +205,7 @@ const char* mod_runtime_activation_error() { return s_activation_error.empty() ?
 static void reset_what_plugins_set() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
     psx_projection_reset_session();
+    gpu_ws_set_native_scene_predicate(nullptr);
     render_pass_reset_session();
     mod_reset_plugin_sessions();
     disarm_function_overrides();

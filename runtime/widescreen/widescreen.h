@@ -49,7 +49,6 @@ bool ws_picture_is_43();        // whether the displayed picture was drawn that 
 void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_full_2d(int on); // also shows 2D scenes wide
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
-void gpu_ws_set_native_scene_predicate(int (*predicate)());
 void psx_ws_note_gte_project(int vertices);
 // Records positions on the screen that the geometry engine has computed.
 void ws_note_projected(const u32* vertices, int count);

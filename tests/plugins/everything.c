@@ -128,6 +128,7 @@ static void call_everything(void) {
     psx_mod_set_adaptive_backdrop_preload(0);
     psx_mod_set_world_scene_predicate(NULL);
     psx_mod_set_retained_scene_predicate(NULL);
+    gpu_ws_set_native_scene_predicate(NULL);
     psx_mod_set_native_wide_projection_correction(0);
     psx_mod_set_native_wide_near_clip();
     psx_mod_set_native_wide_nclip_zero_sites(NULL, NULL, 0);
