@@ -88,6 +88,7 @@ static void stretch_backdrops(const DebugRequest& request, DebugReply& reply) {
     reply.members(text).close();
 }
 
+// Has no effect on the picture, and "ws_backdrop_ring" stays empty: only libraries from other tools ask for the margin.
 static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) {
     if (const int margin = request.number("m", NOT_GIVEN); margin != NOT_GIVEN) g_ws_bd_margin = margin;
     const int m = g_ws_bd_margin;

@@ -356,10 +356,9 @@ void psx_mod_tag_world_primitive(u32 node, int world);
 void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
 void psx_mod_tag_feedback_rect(u32 node);
-int psx_mod_set_adaptive_backdrop_preload(int on);
-/* The first predicate returns whether the game's 3D world is on the screen, which is then shown wide. The second one is for
- * scenes that look flat for a moment, but should keep their width. It returns 1 where such a scene begins, and 2 while it
- * continues. */
+int psx_mod_set_adaptive_backdrop_preload(int on); /* has no effect */
+/* The first returns whether the game's 3D world is on the screen, which is then shown wide. The second is for scenes that look
+ * flat for a moment, but should keep their width: 1 where one begins, 2 while it continues. */
 void psx_mod_set_world_scene_predicate(int (*predicate)(void));
 void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
 void gpu_ws_set_native_scene_predicate(int (*predicate)(void)); /* returns whether the scene has to stay 4:3 */
