@@ -28,6 +28,7 @@ static sdl3_GUID sdl3_guid(SDL_JoystickGUID guid) {
 }
 sdl3_GUID sdl3_GetJoystickGUID(sdl3_Joystick* joystick) { return sdl3_guid(SDL_JoystickGetGUID(sdl2(joystick))); }
 sdl3_GUID sdl3_GetJoystickGUIDForID(sdl3_JoystickID id) { return sdl3_guid(SDL_JoystickGetDeviceGUID(device_index(id))); }
+int sdl3_GetJoystickTypeForID(sdl3_JoystickID id) { return SDL_JoystickGetDeviceType(device_index(id)); }
 void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
     SDL_JoystickGUID same;
     SDL_memcpy(same.data, guid.data, sizeof same.data);

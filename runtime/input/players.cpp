@@ -56,11 +56,13 @@ static std::string name_of(SDL_JoystickID id) {
     return name && *name ? name : "(unnamed)";
 }
 
-static bool looks_like_wheel(const std::string& name) {
+// SDL doesn't know every wheel, and some makers of wheels also sell gamepads.
+static bool is_wheel(SDL_JoystickID id) {
     static const char* const words[] = {"wheel", "g29",  "g920", "g923", "g27",       "g25",     "driving force",
                                         "t150",  "t300", "t500", "t248", "tx racing", "fanatec", "moza"};
-    return std::any_of(std::begin(words), std::end(words),
-                       [&](const char* word) { return lowered(name).find(word) != std::string::npos; });
+    const std::string name = lowered(name_of(id));
+    return SDL_GetJoystickTypeForID(id) == SDL_JOYSTICK_TYPE_WHEEL ||
+           std::ranges::any_of(words, [&](const char* word) { return name.find(word) != std::string::npos; });
 }
 
 void close_player(PlayerInput& player) {
@@ -96,7 +98,7 @@ static bool belongs_to_other(SDL_JoystickID id, const std::string& guid, const P
 static int fitness(const PlayerInput& player, SDL_JoystickID id, const std::string& guid) {
     if (is_own(player, id, guid)) return 4;
     if (player.own == guid) return 3;
-    return looks_like_wheel(name_of(id)) == g_jogcon_ffb ? 2 : 1;
+    return is_wheel(id) == g_jogcon_ffb ? 2 : 1;
 }
 
 static SDL_JoystickID choose_gamepad(const PlayerInput& player) {
@@ -138,7 +140,7 @@ static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
     player.instance = id;
     if (player.own.empty()) player.own = player.guid;
     if (player.own == player.guid) player.own_instance = id;
-    player.wheel = g_jogcon_ffb && looks_like_wheel(name);
+    player.wheel = g_jogcon_ffb && is_wheel(id);
     player.plugged_in = false;
     const int slot = port_of(player) + 1;
     log_plain_info("psxtovel runtime: opened controller for slot %d (instance %u): %s", slot, id, name.c_str());

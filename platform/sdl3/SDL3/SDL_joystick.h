@@ -14,7 +14,7 @@ typedef struct sdl3_GUID { /* identifies the kind of device; the same on every m
 
 typedef struct sdl3_VirtualJoystickDesc {
     Uint32 version;
-    Uint16 type; /* only SDL_JOYSTICK_TYPE_GAMEPAD is supported here */
+    Uint16 type; /* SDL_JOYSTICK_TYPE_ */
     Uint16 vendor_id, product_id;
     Uint16 naxes, nbuttons, nhats;
     const char* name;
@@ -27,6 +27,7 @@ sdl3_JoystickID* sdl3_GetJoysticks(int* count); /* the list ends with 0; free it
 sdl3_JoystickID sdl3_GetJoystickID(sdl3_Joystick* joystick);
 sdl3_GUID sdl3_GetJoystickGUID(sdl3_Joystick* joystick);
 sdl3_GUID sdl3_GetJoystickGUIDForID(sdl3_JoystickID id);
+int sdl3_GetJoystickTypeForID(sdl3_JoystickID id);
 void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size);
 
 sdl3_JoystickID sdl3_AttachVirtualJoystick(const sdl3_VirtualJoystickDesc* desc);
@@ -38,6 +39,7 @@ SDL3_END
 
 #ifndef SDL3_LAYER
 #define SDL_JOYSTICK_TYPE_GAMEPAD 1
+#define SDL_JOYSTICK_TYPE_WHEEL 2
 #ifndef SDL_INIT_INTERFACE
 #define SDL_INIT_INTERFACE(desc) (*(desc) = {}, (desc)->version = sizeof *(desc))
 #endif
@@ -51,6 +53,7 @@ SDL3_END
 #define SDL_GetJoystickID sdl3_GetJoystickID
 #define SDL_GetJoystickGUID sdl3_GetJoystickGUID
 #define SDL_GetJoystickGUIDForID sdl3_GetJoystickGUIDForID
+#define SDL_GetJoystickTypeForID sdl3_GetJoystickTypeForID
 #define SDL_GUIDToString sdl3_GUIDToString
 #define SDL_AttachVirtualJoystick sdl3_AttachVirtualJoystick
 #define SDL_DetachVirtualJoystick sdl3_DetachVirtualJoystick
