@@ -176,6 +176,15 @@ TEST_F(PlayerSettings, KeepTheWindowModeAcrossARestart) {
     EXPECT_EQ(start_with({}), usual) << "only once";
 }
 
+TEST_F(PlayerSettings, DontSupersampleOnLargeDisplays) {
+    Start start;
+    start.title.runtime.supersample = 2000;
+    start.title.runtime.supersample_disable_at_lines = 480; // the display of SDL's dummy driver has more
+    start.settings.internal_resolution.value = 720;
+    EXPECT_EQ(choose_resolution(start), GO_ON);
+    EXPECT_EQ(start.choices.video.supersample, 1000);
+}
+
 TEST_F(PlayerSettings, AreReadBackFromTheFile) {
     const auto comes_back = [&](const UserSettings& settings, auto is_there) {
         EXPECT_TRUE(save_user_settings(file, settings));

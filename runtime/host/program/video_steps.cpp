@@ -99,8 +99,8 @@ void prefer_fast_renderer(Start& start) {
     if (s.renderer == GR_OPENGL && !is_chosen && !start.args.headless && !opengl_has_card()) s.renderer.value = GR_SOFTWARE;
 }
 
-static int display_lines(int wanted, bool headless) {
-    const bool matters = wanted == IR_DISPLAY || wanted == IR_AUTO;
+static int display_lines(const RuntimeConfig& r, int wanted, bool headless) {
+    const bool matters = wanted == IR_DISPLAY || wanted == IR_AUTO || r.supersample_disable_at_lines;
     return matters && !headless && SDL_InitSubSystem(SDL_INIT_VIDEO) ? psx_sdl_display_pixel_height(nullptr) : 0;
 }
 
@@ -154,7 +154,7 @@ int choose_resolution(Start& start) {
     const int chosen = start.settings.internal_resolution;
     s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
-    const int display = display_lines(wanted, start.args.headless);
+    const int display = display_lines(r, wanted, start.args.headless);
     video.supersample = supersample_for(r, wanted, display);
     const int scale = scale_for(r, wanted, display, video.supersample);
     gr_set_scale(scale);
