@@ -219,7 +219,7 @@ static void add_overlays(JsonText& out) {
                overlay_loader_get_native_exec(), ull(c.functions), ull(c.loaded));
     out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu,", ull(c.compared), ull(c.replaced),
                ull(c.found));
-    out.format("\"disp_interp\":%llu}\n", ull(c.unfit));
+    out.format("\"disp_interp\":%llu,\"loads\":%u}\n", ull(c.unfit), overlay_loader_library_count(true));
 }
 
 // --- The whole report ---
