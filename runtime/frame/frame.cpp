@@ -158,7 +158,7 @@ static bool host_frame(bool& hurried) {
     openxr_ready_report_tick(g_frame_count);
     fps_telemetry_tick();
     if (!psx_netplay_is_resimulating()) tend_native_code();
-    if (!g_headless) serve_disc_requests();
+    serve_disc_requests();
     warn_about_texture_dumps();
     warn_about_unsaved_cards();
     warn_about_damaged_disc();
