@@ -11,8 +11,8 @@ void np_draw_country_flag(const LauncherTheme& theme, const char* code) {
     const char a = uppered(code[0]), b = a ? uppered(code[1]) : 0;
     if (a < 'A' || a > 'Z' || b < 'A' || b > 'Z') return;
     const std::string letters = {a, b};
-    if (tovel_emoji_flags_has(a, b)) {
-        const std::string flag = utf8_text(REGIONAL_A + u32(a - 'A')) + utf8_text(REGIONAL_A + u32(b - 'A'));
+    const std::string flag = utf8_text(REGIONAL_A + u32(a - 'A')) + utf8_text(REGIONAL_A + u32(b - 'A'));
+    if (emoji_has_picture(flag)) {
         ImGui::TextUnformatted(emoji_display(flag).c_str());
         tooltip(letters.c_str());
     } else {

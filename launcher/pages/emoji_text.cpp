@@ -48,6 +48,11 @@ static u32 marker_of(const std::string& sequence) {
     return FIRST_MARKER + u32(index);
 }
 
+bool emoji_has_picture(const std::string& sequence) {
+    const u32 marker = marker_of(sequence);
+    return marker && g_emoji.sprites[marker - FIRST_MARKER].image.width;
+}
+
 std::string emoji_display(const std::string& text) {
     std::string shown;
     size_t at = 0, start, length;
