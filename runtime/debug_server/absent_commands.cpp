@@ -98,9 +98,7 @@ void write_sound(const DebugRequest& request, DebugReply& reply) {
     reply.set_ok(false);
     reply.text("err", request.text("path", path, sizeof path) ? "dump failed (bad tap/path or empty ring)" : "missing path");
 }
-void tell_frame_costs(const DebugRequest&, DebugReply& reply) {
-    reply.fail("no frame_perf samples (GL timer queries unavailable, or no GL frames yet)");
-}
+void tell_frame_costs(const DebugRequest&, DebugReply& reply) { reply.fail("no frame_perf samples: not recorded here"); }
 void answer_nothing(const DebugRequest&, DebugReply& reply) { reply.discard(); }
 
 template <size_t... N> constexpr auto rows(std::index_sequence<N...>) {
