@@ -51,10 +51,11 @@ std::atomic<std::thread::id> s_main_thread;
 } // namespace
 
 void host_spans_arm(bool on) { s_armed = on; }
+bool host_spans_are_armed() { return s_armed; }
 
 const char* host_span_kind_name(HostSpanKind kind) {
-    constexpr const char* NAMES[] = {"autocapture_tick", "publish_commit", "loader_rescan",
-                                     "lazy_load",        "frame_present",  "disc_read"};
+    constexpr const char* NAMES[] = {"autocapture_tick", "provider_poll", "publish_commit", "loader_rescan",
+                                     "lazy_load",        "frame_present", "disc_read"};
     return NAMES[kind];
 }
 

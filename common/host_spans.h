@@ -4,11 +4,12 @@
 
 #include "common/types.h"
 
-// Starts or stops recording. Spans that are already recorded stay readable.
-void host_spans_arm(bool on);
+void host_spans_arm(bool on); // what was recorded stays readable
+bool host_spans_are_armed();
 
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
+    SPAN_PROVIDER_POLL,    // starting the translator, and adding what it made
     SPAN_PUBLISH_COMMIT,   // starting to use a library that was just compiled
     SPAN_LOADER_RESCAN,    // listing the libraries; the argument is their number
     SPAN_LAZY_LOAD,        // opening a library; the argument is its region
@@ -37,8 +38,9 @@ bool host_span_get(u64 sequence, HostSpan& out);
 // --- Frames ---
 struct HostFrameStamp {
     u64 us;
-    u32 frame, a, b;           // set by the frame loop
-    u32 page_faults, read_kib; // totals of the process so far
+    u32 frame;
+    u32 a, b;                  // instructions interpreted one at a time, and calls of overlay libraries, so far
+    u32 page_faults, read_kib; // of the process so far
 };
 
 // Records a frame. Must be called on the guest's thread.

@@ -20,6 +20,7 @@
 #include "runtime/frame/work_reports.h"
 #include "runtime/gpu/display.h"
 #include "runtime/input/input.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu.h"
@@ -150,10 +151,15 @@ static void tend_native_code() {
     note_work(WORK_COMPILE, monotonic_ns() - captured);
 }
 
-// Does the host's work for one guest frame. The order of the steps affects how the game feels to play. Returns whether a
-// picture was shown.
+static void stamp_frame() {
+    if (!host_spans_are_armed()) return;
+    host_frame_stamp(u32(interrupts_vblank_count()), u32(g_dirty_ram_insns_run), u32(overlay_loader_get_counters().found));
+}
+
+// The order of the steps affects how the game feels to play. Returns whether a picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
+    stamp_frame();
     work_reports_frame_begins();
     openxr_ready_report_tick(g_frame_count);
     fps_telemetry_tick();
@@ -230,7 +236,6 @@ void sdl_vblank_present() {
     bool hurried = false;
     const bool reached = host_frame(hurried);
     if (const GpuThreads* threads = gr_features().threads; threads && !reached) threads->skip_picture();
-    host_frame_stamp(u32(interrupts_vblank_count()), hurried, reached);
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();
     work_reports_frame_ends();

@@ -60,8 +60,10 @@ void native_overlays_capture() {
 
 void native_overlays_compile() {
     if (!s_compiles) return;
+    const u64 start = host_span_begin();
     if (s_has_request && autocompile_request()) s_has_request = false;
     if (autocompile_poll_main()) s_has_request = true;
+    host_span_end(SPAN_PROVIDER_POLL, start, 0);
 }
 
 bool native_overlays_are_busy() { return s_compiles && (overlay_capture_is_writing() || autocompile_busy() || s_has_request); }
