@@ -125,7 +125,12 @@ bool is_same_wait(const ParityEvent& a, const ParityEvent& b) {
 
 } // namespace
 
-// Lists the parity trace. If "transitions" is 1, successive dispatches between which nothing changed count as one.
+static const char* parity_event_name(u32 kind) {
+    const bool is_call = kind == THREAD_SAME || kind == THREAD_SWITCH || kind == THREAD_IN_HANDLER;
+    return is_call ? "changethread" : thread_event_name(kind);
+}
+
+// With "transitions", successive dispatches without a change count as one.
 static void list_parity(const DebugRequest& request, DebugReply& reply) {
     const bool merges = request.flag("transitions") == 1;
     Ring<ParityEvent>& ring = parity_trace();
@@ -143,7 +148,7 @@ static void list_parity(const DebugRequest& request, DebugReply& reply) {
             while (first && goes_on_after(first - 1)) first--;
             writers.follow_to(e);
             to.object().number("seq", i64(n)).number("frame", e.frame).number("cycle", i64(e.cycle));
-            to.number("reps", i64(n - first + 1)).text("kind", thread_event_name(e.kind));
+            to.number("reps", i64(n - first + 1)).text("kind", parity_event_name(e.kind));
             to.hex("cur_tcb", e.thread).hex("pc", e.pc).hex("ra", e.ra).hex("sp", e.sp);
             to.hex("epc", e.saved_pc).hex("state", e.state).hex("target", e.pc).array("w");
             for (const u32 value : e.values) to.hex(nullptr, value);
