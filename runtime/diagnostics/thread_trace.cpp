@@ -95,7 +95,15 @@ void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
 
 // --- Parity ---
 
-void parity_trace_choose(const ParityChoice& choice) { s_choice = choice; }
+static void watch_chosen_words() {
+    for (const u32 word : s_choice.words)
+        if (word) store_trace_add(word, word + 4);
+}
+
+void parity_trace_choose(const ParityChoice& choice) {
+    s_choice = choice;
+    if (s_parity.armed()) watch_chosen_words();
+}
 const ParityChoice& parity_trace_choice() { return s_choice; }
 bool parity_trace_is_armed() { return s_parity.armed(); }
 bool parity_trace_is_frozen() { return s_frozen; }
@@ -109,8 +117,7 @@ void parity_trace_reset() {
 
 bool parity_trace_arm(bool on) {
     if (on && !s_parity.armed()) {
-        for (const u32 word : s_choice.words)
-            if (word) store_trace_add(word, word + 4);
+        watch_chosen_words();
         s_parity.arm(PARITY_EVENTS);
     }
     if (!on) s_parity.disarm();
