@@ -34,7 +34,7 @@ static void clear_events(const DebugRequest&, DebugReply& reply) {
 static void control_devices(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("reset") == 1) event_ring_clear();
     const int on = request.flag("arm");
-    if (on == 1) event_ring_arm();
+    if (on == 1) event_ring_arm(DEVICE_TRACE_RECORDS);
     if (on == 0) g_event_ring.disarm();
     reply.number("armed", g_event_ring.armed()).number("total", i64(g_event_ring.total()));
 }
@@ -57,7 +57,7 @@ void add_latest_device_events(DebugReply& reply, const char* key, int count) {
 static void list_device_events(const DebugRequest& request, DebugReply& reply) {
     const int source = request.number("src", -1);
     const u64 first = request.big_number("cyc_lo", 0), end = request.big_number("cyc_hi", ~0ull);
-    RingList how = ring_list(request, EVENT_RECORDS, EVENT_RECORDS);
+    RingList how = ring_list(request, EVENT_RECORDS, DEVICE_TRACE_RECORDS);
     how.list = "events";
     reply.number("armed", g_event_ring.armed());
     const auto wanted = [=](u64 n, const PsxEventRecord& e) {

@@ -13,11 +13,11 @@ Ring<PsxEventRecord> g_event_ring;
 
 enum : int { LONGEST_RECORD = 600 }; // bytes of JSON
 
-void event_ring_arm() {
-    if (!g_event_ring.armed()) g_event_ring.arm(EVENT_RECORDS);
+void event_ring_arm(u32 records) {
+    if (!g_event_ring.armed()) g_event_ring.arm(records);
 }
 void event_ring_clear() {
-    if (g_event_ring.armed()) g_event_ring.arm(EVENT_RECORDS);
+    if (g_event_ring.armed()) g_event_ring.arm(g_event_ring.capacity());
 }
 
 void event_ring_push(u32 kind, u32 detail, u32 aux) {

@@ -42,7 +42,7 @@ struct PsxEventRecord {
     u8 mode; // 1: translated code, 2: an overlay library, 3: the interpreter
     u8 detail;
 };
-enum : u32 { EVENT_RECORDS = 65536 };
+enum : u32 { EVENT_RECORDS = 65536, DEVICE_TRACE_RECORDS = 1 << 20 }; // the second: for a whole start of a game
 extern Ring<PsxEventRecord> g_event_ring;
 
 void event_ring_push(u32 kind, u32 detail, u32 aux);
@@ -51,10 +51,9 @@ inline void event_ring_record_aux(u32 kind, u32 detail, u32 aux) {
 }
 inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind, detail, 0); }
 
-void event_ring_arm();   // does nothing if already armed
-void event_ring_clear(); // numbers start from 0 again
-// Writes the events to a file, as a JSON array. If `path` is null, writes event_ring.json. Returns the number of events, or -1
-// if the file can't be written.
+void event_ring_arm(u32 records = EVENT_RECORDS); // does nothing if already armed
+void event_ring_clear();                          // numbers start from 0 again
+// Writes the events to a file, as a JSON array; null: event_ring.json. Returns their number; -1: the file can't be written.
 int event_ring_dump_file(const char* path);
 // Writes a JSON object with the members "total" and "events". Contains the latest `count` events, or 256 if `count` is 0 or
 // less. Returns the length of the text.

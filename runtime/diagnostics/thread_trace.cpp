@@ -155,6 +155,6 @@ void parity_trace_init() {
                  int(std::count_if(choice.words, choice.words + PARITY_WORDS, [](u32 word) { return word != 0; })));
     }
     if (!parity && !env_on("PSX_DEVTRACE")) return;
-    event_ring_arm();
+    event_ring_arm(DEVICE_TRACE_RECORDS);
     log_warn("device-event trace ARMED");
 }
