@@ -36,7 +36,8 @@ static const char TARGET[] = "target", FUNCTION[] = "func";
 
 template <const char* KEY> static void show_function(DebugReply& reply, u64 n, const FunctionTraceRecord& r) {
     reply.object().number("seq", i64(n)).hex(KEY, r.address).hex("ra", r.ra).hex("a0", r.a0).hex("a1", r.a1);
-    reply.hex("a2", r.a2).hex("a3", r.a3).hex("s3", r.s3).hex("sp", r.sp).number("frame", r.frame).close();
+    reply.hex("a2", r.a2).hex("a3", r.a3).hex("t1", r.t1).hex("s0", r.s0).hex("s1", r.s1).hex("s2", r.s2);
+    reply.hex("s3", r.s3).hex("sp", r.sp).number("frame", r.frame).close();
 }
 
 // Lists the function calls between two sequence numbers. If the request has none, lists the latest calls, newest first.

@@ -66,7 +66,8 @@ bool is_armed(u32 address) {
 void record_function(const CPUState* cpu, u32 address) {
     enum : u32 { NOWHERE = 0x40 };
     const u32* r = cpu->gpr;
-    s_ring.push({(u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[19], r[29]});
+    s_ring.push(
+        {(u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[9], r[16], r[17], r[18], r[19], r[29]});
     if (physical_address(address) < NOWHERE) s_ring.disarm();
 }
 

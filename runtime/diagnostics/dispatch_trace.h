@@ -34,7 +34,7 @@ void fntrace_watch_start(bool on); // while this is on, game_start_check sees ev
 // --- Armed functions ---
 // The function that the guest entered, and some registers at that moment.
 struct FunctionTraceRecord {
-    u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
+    u32 frame, address, ra, a0, a1, a2, a3, t1, s0, s1, s2, s3, sp;
 };
 enum : u32 { FNTRACE_RECORDS = 1 << 22 };
 Ring<FunctionTraceRecord>& fntrace_ring(); // recording stops at a jump to nowhere (below 0x40)
