@@ -69,7 +69,7 @@ static void list_segment_misses(const DebugRequest& request, DebugReply& reply) 
         }
         return;
     }
-    reply.array("entries");
+    reply.number("tail", i64(std::min(total, tail))).array("entries");
     for (u64 n = total - std::min(total, tail); n < total; n++) {
         SegmentMiss m;
         psx_segment_miss_get(&m, n);
