@@ -6,7 +6,7 @@
 
 namespace {
 
-enum : u32 { RING = 4096, UNIQUE = 1024, UNKNOWN = 64 };
+enum : u32 { RING = 4096, UNIQUE = 1024 };
 
 SegmentMiss s_ring[RING];
 u64 s_sequence;
@@ -18,7 +18,7 @@ struct Unique {
 Unique s_unique[UNIQUE];
 u32 s_unique_count;
 
-UnknownDispatch s_unknown[UNKNOWN];
+UnknownDispatch s_unknown[UNKNOWN_DISPATCHES];
 u64 s_unknown_total;
 
 } // namespace
@@ -63,11 +63,12 @@ u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32
 }
 
 void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1) {
-    s_unknown[s_unknown_total % UNKNOWN] = {s_unknown_total, address, physical, ra, a0, a1, (u32)interrupts_vblank_count()};
+    s_unknown[s_unknown_total % UNKNOWN_DISPATCHES] = {
+        s_unknown_total, address, physical, ra, a0, a1, (u32)interrupts_vblank_count()};
     s_unknown_total++;
 }
 u64 psx_unknown_dispatch_total() { return s_unknown_total; }
 const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence) {
-    bool held = sequence < s_unknown_total && s_unknown_total - sequence <= UNKNOWN;
-    return held ? &s_unknown[sequence % UNKNOWN] : nullptr;
+    bool held = sequence < s_unknown_total && s_unknown_total - sequence <= UNKNOWN_DISPATCHES;
+    return held ? &s_unknown[sequence % UNKNOWN_DISPATCHES] : nullptr;
 }

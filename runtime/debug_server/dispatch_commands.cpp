@@ -10,6 +10,7 @@
 #include "runtime/memory/code_tracking.h"
 
 #include <algorithm>
+#include <functional>
 
 // --- The latest dispatches ---
 
@@ -80,8 +81,7 @@ static void list_segment_misses(const DebugRequest& request, DebugReply& reply) 
 }
 
 static RingView<const UnknownDispatch* (*)(u64)> unknown_addresses() {
-    enum : u64 { HELD = 64 };
-    return {psx_unknown_dispatch_total(), HELD, psx_unknown_dispatch_get};
+    return {psx_unknown_dispatch_total(), UNKNOWN_DISPATCHES, psx_unknown_dispatch_get};
 }
 
 std::map<u32, u32> count_unknown_addresses() {
@@ -93,9 +93,11 @@ std::map<u32, u32> count_unknown_addresses() {
 
 static void list_unknown_addresses(const DebugRequest& request, DebugReply& reply) {
     const std::map<u32, u32> counts = count_unknown_addresses();
-    const int tail = request.number("tail", 0, 0, 65536);
+    std::vector<std::pair<u32, u32>> order(counts.begin(), counts.end());
+    std::ranges::stable_sort(order, std::greater(), &std::pair<u32, u32>::second);
+    const int tail = request.number("tail", 0, 0, UNKNOWN_DISPATCHES);
     reply.number("unique", i64(counts.size())).array("summary");
-    for (const auto& [physical, count] : counts) reply.object().hex("phys", physical).number("count", count).close();
+    for (const auto& [physical, count] : order) reply.object().hex("phys", physical).number("count", count).close();
     reply.close();
     list_ring(reply, unknown_addresses(), {tail, LATEST_ONES, "entries", "tail"}, EVERY_ENTRY,
               [](DebugReply& to, u64 n, const UnknownDispatch& u) {
