@@ -1,6 +1,5 @@
-// Debug commands for resolution, colors and textures. Without an argument, a command only reports. It reports the values in
-// effect, not those that were requested.
-#include "common/crc32.h"
+// Resolution, colors and textures. Without an argument, a command only reports. It reports the values in effect, not those
+// that were requested.
 #include "config/names.h"
 #include "config/runtime_config.h"
 #include "runtime/debug_server/commands.h"
@@ -92,25 +91,34 @@ static void force_level(const DebugRequest& request, DebugReply& reply) {
     reply.number("level", level).number("forced", scale != 0);
 }
 
-// Checks whether the guest's video memory survives changes of the scale. "seq" is a list of levels, separated by commas.
+// FNV-1a with a basis of its own, and without the last multiplication, so that it can be compared with other programs' answers.
+static u64 hash_vram() {
+    const u8* vram = reinterpret_cast<const u8*>(gpu_get_vram());
+    u64 hash = 0x14650FB0739D0383 ^ vram[0];
+    for (u32 i = 1, end = gpu_get_vram_bytes(); i < end; i++) hash = hash * 0x100000001B3 ^ vram[i];
+    return hash;
+}
+
+// Whether the guest's video memory survives changes of the scale. "seq": levels, separated by commas.
 static void check_steps(const DebugRequest& request, DebugReply& reply) {
     char levels[256];
     if (!request.text("seq", levels, sizeof levels)) return reply.fail("need seq");
     if (gl_renderer_dynamic_resolution_ceiling() < 2) return reply.fail("runtime scale steps are not available");
-    const auto digest = [] { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); };
     DynresStats now;
     gl_renderer_dynres_stats(&now);
     const int level_before = now.scale;
-    const u32 before = digest();
+    const u64 before = hash_vram();
     int mismatches = 0;
     const auto step_to = [&](int level) {
         const int done = gl_renderer_step_internal_scale_now(level);
         gl_renderer_dynres_stats(&now);
-        const bool same = digest() == before;
+        const bool same = hash_vram() == before;
         mismatches += !same;
         return std::pair(done, same);
     };
-    reply.hex("hash0", before).array("steps");
+    char hash[20];
+    snprintf(hash, sizeof hash, "%016llx", (unsigned long long)before);
+    reply.text("hash0", hash).array("steps");
     char* at = levels;
     for (char* end; strtol(at, &end, 10), end != at; at = end + (*end == ',')) {
         const int level = atoi(at);
