@@ -30,7 +30,8 @@ static void add_last_failure(DebugReply& reply, const RenderPassAttempt& failure
         return;
     }
     const RenderPassRequest& r = failure.request;
-    reply.object("last_failure").text("reason", failure.reason).number("guest_cycle", i64(failure.cycle));
+    reply.object("last_failure").text("reason", failure.reason).number("attempt", i64(failure.number));
+    reply.number("plan", i64(failure.plan)).number("guest_cycle", i64(failure.cycle));
     reply.number("status", failure.status).number("alpha_q16", r.phase).number("struct_size", r.size);
     reply.object("rect").number("x", r.x).number("y", r.y).number("w", r.w).number("h", r.h).close().close();
 }
@@ -44,7 +45,9 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
     const auto add = [&](const std::initializer_list<std::pair<const char*, u64>>& counts) {
         for (const auto& [key, count] : counts) reply.number(key, i64(count));
     };
-    add({{"plans", s.plans}, {"planned", s.phases}, {"wanted", s.candidates}, {"passes", s.commits}});
+    add({{"plans", s.plans}, {"planned", s.phases}, {"wanted", s.candidates}, {"refused", s.empty_plans}});
+    add({{"passes", s.commits}, {"local_attempts", s.local_attempts}, {"local_views", s.local_views}});
+    reply.number("local_status", transaction_status(PASS_LOCAL_VIEW));
     add({{"pass_attempts", s.attempts}, {"argument_refused", s.bad_arguments}, {"status_refused", s.refused}});
     add({{"begin_refused", s.not_begun}, {"checkpoint_refused", s.no_checkpoint}, {"discarded", s.declined}});
     add({{"aborted", s.faults}, {"watchdog", s.overruns}, {"vram_leaks", s.vram_leaks}, {"device_reads", s.refused_reads}});

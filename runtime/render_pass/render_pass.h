@@ -37,11 +37,13 @@ struct RenderPassAttempt {
     int status;
     RenderPassRequest request;
     u64 cycle;
+    u64 number, plan; // counted from 1
 };
 // Counts since the session began.
 struct RenderPassStats {
     u64 plans, phases, candidates, empty_plans;
     u64 attempts, bad_arguments, refused, not_begun, no_checkpoint;
+    u64 local_attempts, local_views;
     u64 commits, declined, faults, overruns, vram_leaks, refused_reads;
     u64 verified, mismatches;
     u64 spans_run, spans_failed;

@@ -265,7 +265,7 @@ static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash
 
 static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user, EyePass* eye,
                    RenderPassKind kind) {
-    s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
+    s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count(), s_stats.attempts, s_plan.serial};
     s_fault = nullptr;
     const bool valid = is_valid(ctx, request, callback, kind == PASS_PICTURE);
     if (valid) s_attempt.request = *request;
@@ -335,7 +335,10 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
     return traced_attempt(ctx, request, callback, user, PASS_PICTURE);
 }
 i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
-    return traced_attempt(ctx, request, callback, user, PASS_LOCAL_VIEW);
+    const i32 good = traced_attempt(ctx, request, callback, user, PASS_LOCAL_VIEW);
+    s_stats.local_attempts++;
+    s_stats.local_views += good != 0;
+    return good;
 }
 
 i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye) {
