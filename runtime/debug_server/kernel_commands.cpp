@@ -83,8 +83,8 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
         list_ring(reply, calls(), how, wanted, [](DebugReply& to, u64 n, const BiosCall& call) {
             to.object().number("seq", i64(n)).hex("table", call.vector, 2);
             to.hex("index", call.function, 2).hex("a0", call.a0).hex("a1", call.a1);
-            to.hex("a2", call.a2).hex("a3", call.a3).hex("ra", call.ra);
-            to.number("in_exc", call.in_exception).number("repeat", call.repeat).close();
+            to.hex("a2", call.a2).hex("a3", call.a3).hex("ra", call.ra).hex("current_func", call.caller);
+            to.number("in_exc", call.in_exception).number("frame", call.frame).number("repeat", call.repeat).close();
         });
         return;
     }

@@ -26,7 +26,7 @@ static void show_store(DebugReply& reply, u64 n, const AccessRecord& r) {
 
 static void show_plain_store(DebugReply& reply, u64 n, const StoreRecord& r) {
     reply.object().number("seq", i64(n)).hex("addr", r.address).hex("new", r.value).hex("pc", r.store_pc);
-    reply.number("frame", r.frame).number("w", r.size).close();
+    reply.hex("ra", r.ra).number("frame", r.frame).number("w", r.size).close();
 }
 
 static void show_register_access(DebugReply& reply, u64 n, const AccessRecord& r) {

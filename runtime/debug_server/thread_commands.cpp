@@ -16,6 +16,9 @@ static void show_thread_event(DebugReply& reply, u64 n, const ThreadEvent& e) {
     reply.hex("a0", e.a0).hex("a1", e.a1).hex("a2", e.a2).hex("a3", e.a3);
     reply.hex("s0", e.s0).hex("s1", e.s1).hex("s2", e.s2).hex("s3", e.s3).hex("sr", e.status).hex("epc", e.epc);
     reply.hex("saved_pc", e.saved_pc).hex("saved_sr", e.saved_status).hex("saved_sp", e.saved_sp);
+    reply.hex("saved_a0", e.saved_a[0]).hex("saved_a1", e.saved_a[1]).hex("saved_a2", e.saved_a[2]);
+    reply.hex("saved_a3", e.saved_a[3]).hex("saved_s0", e.saved_s[0]).hex("saved_s1", e.saved_s[1]);
+    reply.hex("saved_s2", e.saved_s[2]).hex("saved_s3", e.saved_s[3]);
     reply.hex("saved_ra", e.saved_ra).hex("istat", e.i_stat).hex("imask", e.i_mask);
     reply.number("frame", e.frame).number("in_exc", e.in_exception).close();
 }

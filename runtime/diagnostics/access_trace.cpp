@@ -125,7 +125,8 @@ Ring<StoreRecord>& all_stores() { return s_all; }
 bool store_trace_wants(u32 index, u32 size) { return s_stores.hold(index, size); }
 
 void store_trace_note(u32 index, u32 size, u32 value) {
-    s_all.push({psx_cycle_count, index, value, g_debug_last_store_pc, u32(interrupts_vblank_count()), u8(size)});
+    s_all.push({psx_cycle_count, index, value, g_debug_last_store_pc, debug_cpu_ptr->gpr[31], u32(interrupts_vblank_count()),
+                u8(size)});
     if (!store_trace_wants(index, size)) return;
     u32 old = 0;
     memcpy(&old, g_psx_ram + index, size);

@@ -44,7 +44,7 @@ bool store_trace_add_list(const char* text);
 // --- All stores to main RAM: everything runs slower ---
 struct StoreRecord {
     u64 cycle;
-    u32 address, value, store_pc, frame;
+    u32 address, value, store_pc, ra, frame;
     u8 size;
 };
 enum : u32 { STORE_RECORDS = 1 << 22 };

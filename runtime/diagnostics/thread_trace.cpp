@@ -80,6 +80,10 @@ static void push_event(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
     e.saved_status = saved(SAVED_STATUS);
     e.saved_sp = saved(SAVED_REGISTERS + 4 * 29);
     e.saved_ra = saved(SAVED_REGISTERS + 4 * 31);
+    for (u32 i = 0; i < 4; i++) {
+        e.saved_a[i] = saved(SAVED_REGISTERS + 4 * (4 + i));
+        e.saved_s[i] = saved(SAVED_REGISTERS + 4 * (16 + i));
+    }
     e.status = cpu->cop0[COP0_SR], e.epc = cpu->cop0[COP0_EPC];
     e.i_stat = i_stat, e.i_mask = i_mask;
     e.function = g_guest_place.function, e.store_pc = g_debug_last_store_pc;

@@ -26,7 +26,8 @@ struct ThreadEvent {
     u32 pc;              // address at which a thread continues, or requests a switch
     u32 ra, sp, a0, a1, a2, a3, s0, s1, s2, s3;
     u32 current_state, target_state;
-    u32 saved_pc, saved_status, saved_sp, saved_ra; // saved registers of the target
+    u32 saved_pc, saved_status, saved_sp, saved_ra; // of the target
+    u32 saved_a[4], saved_s[4];
     u32 status, epc, i_stat, i_mask;
     u32 function, store_pc;
     u32 frame;

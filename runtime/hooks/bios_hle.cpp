@@ -3,6 +3,7 @@
 #include "common/ring.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/threads.h"
@@ -30,11 +31,23 @@ void record(CPUState* ctx, u32 vector, BiosCallKind kind) {
     if (!s_ring.armed()) return;
     const u32* r = ctx->gpr;
     u64 total = s_ring.total(), now = psx_cycle_count;
-    BiosCall call = {total,  now,   now,
-                     vector, r[T1], r[A0],
-                     r[A1],  r[A2], r[A3],
-                     r[RA],  r[V0], psx_sched_current_tcb(ctx),
-                     0,      kind,  psx_get_in_exception() != 0};
+    BiosCall call = {total,
+                     now,
+                     now,
+                     vector,
+                     r[T1],
+                     r[A0],
+                     r[A1],
+                     r[A2],
+                     r[A3],
+                     r[RA],
+                     r[V0],
+                     psx_sched_current_tcb(ctx),
+                     g_guest_place.function,
+                     u32(interrupts_vblank_count()),
+                     0,
+                     kind,
+                     psx_get_in_exception() != 0};
     // Programs that wait make the same few calls again and again, so repeated calls are only counted.
     for (u64 n = total; n > s_ring.oldest() && n + 8 > total; n--) {
         BiosCall& earlier = *s_ring.get(n - 1);
