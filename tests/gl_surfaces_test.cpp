@@ -1,7 +1,9 @@
 // Tests the OpenGL renderer's other surfaces and modes: higher scales, tiles of the displayed part, wide pictures, a thread of
 // its own, depth, and replaced textures.
 #include "runtime/core/traps.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/opengl/gl_local.h"
+#include "runtime/widescreen/widescreen.h"
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
 #include "textures/session.h"
@@ -161,6 +163,25 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
         gr_wide_configure(0, 0);
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), 0u);
     }
+}
+
+TEST(GlWide, ShowsGroundThatReachesBehindTheCamera) {
+    const Renderer renderer(1);
+    Picture wide(WIDE * 240);
+    drawn_by(GR_OPENGL, [&] {
+        for (const u32 word : {0x03000000u, 0x08000001u, 0x06000000u | 608 | 3168 << 12}) gpu_write_gp1(word); // 320 x 240
+        gpu_ws_set_full_2d(1); // every scene is wide
+        gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+        psx_mod_set_native_wide_projection_correction(1);
+        draw_area(0, 0, 319, 239);
+        ground(31);
+        EXPECT_EQ(gr_render_wide_display(wide.data(), WIDE * 4, 0, 0, 240), wide.size());
+    });
+    const auto is_red = [](u32 pixel) { return (pixel & 0xF8F8F8) == 0xF80000; };
+    EXPECT_TRUE(std::all_of(wide.end() - WIDE, wide.end(), is_red)) << "the bottom row";
+    psx_mod_set_native_wide_projection_correction(0);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+    gpu_ws_set_full_2d(0);
 }
 
 // --- A thread of its own ---

@@ -1,6 +1,8 @@
 // Scenes that show what the GPU can do. Each of them draws a picture in the top left corner of VRAM.
 #pragma once
 
+#include "runtime/gpu/gpu.h"
+#include "runtime/precision/precision.h"
 #include "tests/gpu_rig.h"
 
 #include <cmath>
@@ -63,7 +65,30 @@ inline void letterboxed_movie() {
     copy(0, 300, 0, 60, COLUMNS, LINES);
 }
 
-// Draws fans of additive triangles. A pixel would shine if two triangles shared it, and stay dark if it belonged to none.
+// The ground below the camera, from a drawing list: its near corners are behind the camera, where the geometry engine clamps
+// their positions. Precise geometry knows them as they were before the perspective division.
+inline void ground(u16 color) {
+    constexpr u32 LIST = 0x80010000, SXY2 = 14;
+    upload(TEXTURE_X, 0, 64, 64, std::vector<u16>(64 * 64, color));
+    const u32 words[] = {command(POLYGON | QUAD | TEXTURED | RAW, 0),
+                         xy(100, 100),
+                         uv(0, 0),
+                         xy(220, 100),
+                         uv(63, 0, page(TEXTURE_X, 0, 2)),
+                         xy(-1024, 1023),
+                         uv(0, 63),
+                         xy(1023, 1023),
+                         uv(63, 63)};
+    const float corners[][4] = {{1e5, 1e5, 1000, 1}, {2.2e5, 1e5, 1000, 1}, {-7.6e4, 3.4e4, -100, 1}, {4.4e4, 3.4e4, -100, 1}};
+    for (u32 i = 0; i < 4; i++) {
+        pgxp_gte_push_sxy(0, 0, 1, words[1 + 2 * i]);
+        pgxp_gte_set_projection(corners[i]);
+        pgxp_store_gte_reg(LIST + 4 * (1 + 2 * i), SXY2);
+    }
+    gpu_write_gp0_words(reinterpret_cast<const u8*>(words), LIST, u32(std::size(words)));
+}
+
+// Fans of additive triangles: a pixel that two of them share would shine, one that none has would be dark.
 inline void fill_rule() {
     draw_mode(page(0, 0, 0, 1));
     for (int fan = 0; fan < 2; fan++) {

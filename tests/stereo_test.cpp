@@ -16,7 +16,7 @@
 #include "runtime/window/screenshot.h"
 #include "runtime/window/window.h"
 #include "tests/display_rig.h"
-#include "tests/gpu_rig.h"
+#include "tests/gpu_scenes.h"
 #include "tests/guest_rig.h"
 
 #include <SDL3/SDL.h>
@@ -200,6 +200,18 @@ TEST_F(Stereo, CanBeDrawnIntoMemory) {
     ASSERT_EQ(capture(pixels.size()), 1);
     const u8 *left = pixels.data(), *right = left + 64 * 32 * 4;
     EXPECT_TRUE(left[0] >= 0xF8 && left[1] == 0 && right[0] == 0 && right[1] >= 0xF8);
+}
+
+TEST_F(Stereo, MayBeDrawnInAModsOwnProjection) {
+    psx_mod_set_stereo_presentation(1);
+    psx_mod_set_render_projective(1);
+    const RenderEyeCallback draw_ground = [](CPUState*, void*, u32 eye) {
+        gpu_scenes::ground(eye ? 31 << 5 : 31);
+        return 1;
+    };
+    EXPECT_EQ(psx_mod_render_stereo(cpu, &request, draw_ground, nullptr), 1);
+    EXPECT_EQ(look(), (Seen{0xF80000, 0x00F800, 0}));
+    psx_mod_set_render_projective(0);
 }
 
 // --- Headsets ---

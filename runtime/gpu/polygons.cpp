@@ -152,18 +152,17 @@ static void note_shaded_quad(const Polygon& p) {
     gpu_note_shaded_quad(quad);
 }
 
-// Moves the polygon to its place in a wide picture. Returns false if nothing is left to draw.
-static bool place_on_wide_screen(Polygon& p) {
+// Moves the polygon to its place in a wide picture.
+static void place_on_wide_screen(Polygon& p) {
     i32 x[4], y[4];
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].x, y[i] = p.corner[i].y;
-    if (!ws_place_or_draw_polygon(x, y, p.corners)) return false;
+    ws_place_polygon(x, y, p.corners);
     p.squeezed = g_ws_squeeze.is_on;
     p.shape.exact = p.squeezed && renderer_draws_larger();
     for (int i = 0; i < p.corners; i++) {
         if (p.squeezed) squeeze(p.corner[i]);
         p.corner[i].x = x[i], p.corner[i].y = y[i];
     }
-    return true;
 }
 
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given) {
@@ -187,13 +186,13 @@ void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     const u32* words = g.gp0_cmd_buf;
     const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
-    // The texture page is in the same word as the second texel. It stays set after this command.
-    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16);
+    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // in the same word as the second texel; stays set afterwards
+    if (textured && g_gpu_precise && native_wide_projective_draw()) return;
     Polygon p(words);
     // A quad is two triangles, and the limit on their size applies to each of them.
     const bool quad = p.corners == 4, first = fits(p, FIRST), second = quad && fits(p, SECOND);
     if (!first && !second) return;
-    if (g_ws_on && !place_on_wide_screen(p)) return;
+    if (g_ws_on) place_on_wide_screen(p);
 
     Vertex low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
     for (int i = 0; i < p.corners; i++) {

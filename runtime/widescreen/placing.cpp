@@ -116,9 +116,8 @@ void ws_place_line(i32 x[2], i32 y[2]) {
     move_by(ws_nw_hud_shift_vertices(x, 2));
 }
 
-bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners) {
+void ws_place_polygon(i32 x[], i32 y[], int corners) {
     g_ws_squeeze = {};
-    if (opcode() & 4 && native_wide_projective_draw()) return false;
     if (corners == 3) {
         ws_auto_ui_transform_part(x, y);
         ws_nw_fill_margins(x, y, corners);
@@ -134,7 +133,6 @@ bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners) {
         ws_nw_fill_margins(x, y, corners);
     }
     move_by(ws_nw_hud_shift_vertices(x, corners));
-    return true;
 }
 
 WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {

@@ -47,6 +47,9 @@ void gpu_ws_validate_linked_list_header(u32 address, u32 header);
 void gpu_ws_validate_linked_list_node(u32 address, u32 words);
 size_t psx_ws_ui_groups_json(char* text, size_t size); // writes members of an object
 
+// --- Called by the GPU for textured polygons while g_gpu_precise ---
+bool native_wide_projective_draw(); // true: the polygon has now been drawn, whatever its size
+
 // --- Called by the GPU while g_ws_on. Positions are the guest's, without the drawing offset ---
 void ws_command_begins();   // call when all words of a command have arrived
 extern bool g_ws_census_on; // true if all commands are recorded, even if the picture isn't wide
@@ -63,9 +66,8 @@ struct WideSqueeze {
     i32 x16(i32 x) const; // returns 16.16 fixed point
     i32 y16(i32 y) const;
 };
-extern WideSqueeze g_ws_squeeze; // for the polygon or rectangle that was placed last
-// Moves the polygon's corners. Returns false if the polygon has been drawn already.
-bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners);
+extern WideSqueeze g_ws_squeeze; // of the polygon or rectangle that was placed last
+void ws_place_polygon(i32 x[], i32 y[], int corners);
 struct WideRect {
     i32 x, y, w, h;
 };

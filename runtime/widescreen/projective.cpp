@@ -4,6 +4,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/backend.h"
+#include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/tags.h"
 

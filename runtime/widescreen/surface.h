@@ -33,7 +33,6 @@ void ws_nw_fill_margins(i32 x[], const i32 y[], int corners);
 bool ws_covers_screen(i32* left, i32* right);
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
-bool native_wide_projective_draw();
 
 // --- ui_places.cpp ---
 bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h);
