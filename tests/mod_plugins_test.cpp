@@ -83,6 +83,13 @@ TEST_F(ModPluginsTest, ObserveAndSkipFunctions) {
 
 // In a netplay session, plugins that the other players don't have may only read.
 TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
+    const ModImmediateSite site = {FUNCTION, addiu(V0, A0, 1), 3, {10}};
+    psx_mod_immediate_set_sites(&site, 1);
+    mod_register_activation_plugin("a", [] {
+        EXPECT_FALSE(psx_mod_set_immediate_selector(3, 1));
+        EXPECT_FALSE(psx_mod_set_disc_speed(4, 0));
+        psx_mod_set_main_ram_8mb(1);
+    });
     mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
         log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
         ctx->gpr[A0] = 50;
@@ -108,6 +115,8 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_EQ(run(), 6u);
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
+    EXPECT_EQ(g_psx_ram_size, 0x200000u);
+    psx_mod_immediate_set_sites(nullptr, 0);
 
     // Changes that the player makes during the session are saved in their own selection.
     EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/mods/mod_runtime_local.h"
 
 static int s_disc_divisor = -1, s_disc_instant; // -1 if no mod has set it
 
@@ -18,6 +19,7 @@ int psx_mod_set_disc_speed(u32 divisor, u32 instant) {
         log_error("mod rejected disc speed (divisor %u, instant budget %u)", divisor, instant);
         return 0;
     }
+    if (PSXTovelV4::mods().own_view) return 0; // the game would diverge from the other players'
     s_disc_divisor = int(divisor);
     s_disc_instant = int(instant);
     psx_mod_apply_disc_speed();

@@ -243,6 +243,7 @@ void mod_runtime_activate_plugins() {
     for (const Plugin& plugin : mods().plan.plugins) run_activation(plugin);
     mods().activating = false;
     psx_mod_immediate_end_activation();
+    if (mods().own_view) psx_ram_reset_size_request(); // all players need the same console
     psx_ram_apply_size_request();
     build_hook_tables();
     watch_for_program();

@@ -4,7 +4,7 @@
 #include "config/game_config.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/console.h"
-#include "runtime/netplay/netplay.h"
+#include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
 #include <tuple>
@@ -90,7 +90,7 @@ void psx_mod_immediate_end_activation() {
 
 int psx_mod_set_immediate_selector(u32 group, u32 selector) {
     if (!s_activating || group >= IMMEDIATE_GROUPS || selector > std::size(Site().values)) return 0;
-    if (selector && psx_netplay_active()) return 0; // the game would diverge from that of the other players
+    if (selector && PSXTovelV4::mods().own_view) return 0; // the game would diverge from the others'
     s_selector[group] = u8(selector);
     return s_imm_site_count > 0;
 }
