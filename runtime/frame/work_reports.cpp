@@ -177,15 +177,18 @@ static void report_cadence(const Work& from, const Work& to) {
     log_info("runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
              "corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f draw=%.1f ms/s; work "
              "guest=%.1f pacer=%.1f autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
-             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%u",
+             "native=+%llu interp=+%llu loads=+%llu revalidations=+%llu; capture triggers=+%u overlays=+%u "
+             "last_dispatch_delta=%llu",
              each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
              Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
              upload(&GlUploadCosts::flushes), upload(&GlUploadCosts::rects), upload(&GlUploadCosts::pixels) / 1e6,
              upload(&GlUploadCosts::convert_ns) / 1e6, upload(&GlUploadCosts::upload_ns) / 1e6,
              upload(&GlUploadCosts::blit_ns) / 1e6, share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE),
              share(WORK_COMPILE), each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
-             Count(to.native.found - from.native.found), Count(to.native.loaded - from.native.loaded),
-             Count(to.native.compared - from.native.compared), to.captures.captures - from.captures.captures);
+             Count(to.native.found - from.native.found), Count(to.unknown - from.unknown + to.native.unfit - from.native.unfit),
+             Count(to.native.loaded - from.native.loaded), Count(to.native.compared - from.native.compared),
+             to.captures.captures - from.captures.captures, to.captures.windows - from.captures.windows,
+             Count(to.captures.pace));
 }
 
 static u64 s_frame_end;
