@@ -76,8 +76,9 @@ static void show_disc_transfer(DebugReply& reply, u64 n, const DmaDiscTransfer& 
 
 static void list_disc_transfers(const DebugRequest& request, DebugReply& reply) {
     const DebugRange frames = frames_wanted(request);
+    const RingOrder order = request.flag("newest") == 1 ? LATEST_ONES : FIRST_ONES;
     list_ring(
-        reply, dma_debug_rings().disc_transfers, ring_list(request, 256, 8192),
+        reply, dma_debug_rings().disc_transfers, {request.number("count", 256, 1, 8192), order},
         [=](u64, const DmaDiscTransfer& t) { return frames.holds(t.start.frame); }, show_disc_transfer);
 }
 
