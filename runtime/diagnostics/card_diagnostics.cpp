@@ -5,13 +5,14 @@
 #include "runtime/memory/memory.h"
 
 #include <cstring>
+#include <utility>
 
 bool g_card_diagnostics;
 
 static CardReadRecord s_reads[CARD_READ_RECORDS];
 static u32 s_read_count;
 static u64 s_reads_total;
-static u32 s_destination; // address to which the guest copies the frame that it is reading
+static u32 s_destination; // of the frame that is being read; 0: the guest hasn't stored its first byte
 
 static Ring<CardStoreRecord> s_stores;
 static CardStoreRecord s_wanted;
@@ -27,6 +28,7 @@ void card_diagnostics_arm() {
 
 void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 data_index, const u8* data) {
     if (!g_card_diagnostics) return;
+    const u32 destination = std::exchange(s_destination, 0);
     u64 seq = s_reads_total++;
     if (s_read_count == CARD_READ_RECORDS) return; // only the first reads are kept
     CardReadRecord& record = s_reads[s_read_count++];
@@ -39,7 +41,7 @@ void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 d
               command,
               checksum,
               data_index,
-              s_destination,
+              destination,
               {}};
     memcpy(record.data, data, sizeof record.data);
 }
@@ -51,6 +53,7 @@ int card_read_summary_get(const CardReadRecord** records) {
 void card_read_summary_reset() {
     s_read_count = 0;
     s_reads_total = 0;
+    s_destination = 0;
 }
 
 // --- Stores of their bytes ---
