@@ -8,6 +8,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
+#include "runtime/overlay/evidence.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/overlay/shadow.h"
 
@@ -23,7 +24,8 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
     reply.number("libraries", overlay_loader_library_count(false)).number("loads", overlay_loader_library_count(true));
     reply.number("registered", i64(c.functions)).number("functions_loaded", i64(c.loaded));
     reply.number("dispatch_native", i64(c.found)).number("dispatch_interp_fallback", i64(c.unfit));
-    reply.number("regions_checked", i64(c.compared));
+    reply.number("regions_checked", i64(c.compared)).number("revalidations", i64(c.compared));
+    reply.number("unregistered_funcs", i64(code_evidence_learned())).number("stale_blocked", i64(c.unfit));
     reply.number("invalidations", i64(c.replaced)).number("candidate_overflow", i64(c.left_out));
     reply.number("image_warm_loaded", overlay_images_warm());
     reply.number("image_warm_pending", overlay_images_pending());

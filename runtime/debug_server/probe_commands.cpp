@@ -177,8 +177,8 @@ static void list_probes(const DebugRequest&, DebugReply& reply) {
     reply.close().array("samples");
     for (u64 n = 0; n < s_samples.total(); n++) {
         const Sample& sample = *s_samples.get(n);
-        reply.object().hex("pc", sample.pc).number("frame", sample.frame).registers("regs", sample.gpr);
-        reply.close();
+        reply.object().hex("pc", sample.pc).number("frame", sample.frame).hex("t0", sample.gpr[T0]);
+        reply.hex("fp", sample.gpr[FP]).hex("v0", sample.gpr[V0]).registers("regs", sample.gpr).close();
     }
 }
 
