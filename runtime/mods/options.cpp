@@ -130,7 +130,5 @@ void PSXTovelV4::mod_runtime_note_vsync_forced_off() {
     if (!s_vsync_forced_features.insert(name).second) return;
     const ModFeature* feature = mods().catalog().selected_feature(plugin->package, plugin->feature);
     if (feature && feature->vsync_off) return;
-    log_info("mod %s forces vsync off but its manifest does not declare [[feature]] vsync = \"off\"; the launcher can show "
-             "that only from now on, not before the first session",
-             name.c_str());
+    log_info("mod %s forces VSync off, but the launcher can't show it. Add vsync = \"off\" to its [[feature]].", name.c_str());
 }
