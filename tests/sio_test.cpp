@@ -237,6 +237,14 @@ TEST_F(Cards, CanBeTraced) {
     EXPECT_EQ(record->acknowledges, 139);
     EXPECT_EQ(sio_debug_rings().bytes.total(), 140u);
     EXPECT_EQ(sio_debug_rings().irqs.total(), 139u);
+
+    psx_write_half(CTRL, SELECTED);
+    psx_write_byte(DATA, 0x81);
+    psx_advance_cycles(2000);
+    psx_write_half(CTRL, SELECTED | SECOND_PORT);
+    record = sio_debug_rings().transactions.get(1);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->end, CARD_END_OTHER_PORT);
     sio_debug_arm(false);
 }
 

@@ -234,8 +234,8 @@ static void release_bus() {
     g_sio.bus_bytes = 0;
 }
 
-static void deselect() {
-    sio_trace_card_dropped(CARD_END_OTHER);
+static void deselect(CardTransactionEnd end) {
+    sio_trace_card_dropped(end);
     card_deselect();
     pad_end_packet();
     g_sio.device = DEVICE_NONE;
@@ -270,7 +270,10 @@ static void write_ctrl(u16 value) {
     if (stops) stop_transfer();
     if (old & CTRL_SELECT) {
         // Each port has a select line of its own, so turning to the other one ends the selection too.
-        if (!(value & CTRL_SELECT) || (old ^ value) & CTRL_SECOND_PORT) deselect();
+        if (!(value & CTRL_SELECT))
+            deselect(CARD_END_OTHER);
+        else if ((old ^ value) & CTRL_SECOND_PORT)
+            deselect(CARD_END_OTHER_PORT);
     } else if (value & CTRL_SELECT || stops) {
         release_bus();
     }

@@ -27,8 +27,9 @@ struct SioTraceIrq {
 enum CardTransactionEnd : u8 {
     CARD_END_COMPLETE = 1,
     CARD_END_RESET = 3,
-    CARD_END_REFUSED = 5, // the card doesn't know the command
-    CARD_END_OTHER = 6    // the card was deselected, or there is no card
+    CARD_END_OTHER_PORT = 4, // the guest turned to the other port
+    CARD_END_REFUSED = 5,    // the card doesn't know the command
+    CARD_END_OTHER = 6       // the card was deselected, or there is no card
 };
 struct CardTransaction {
     u32 first_sequence, last_sequence;
