@@ -37,8 +37,9 @@ static void tell_pace(const DebugRequest&, DebugReply& reply) {
     reply.number("tx_writes_dropped_busy", stats.writes_dropped);
     reply.number("tx_buffer_promoted", stats.buffered_exchanges).text("sio_model", "cycle_paced");
     reply.number("timing_active", state.shifting || state.acknowledge_pending);
-    reply.zeros({"sio_quantum_cycles", "tx_writes_dropped_cross_device", "tx_buffer_promoted_during_card",
-                 "pad_byte_processed_in_card_data", "cross_device_pad_during_card"});
+    reply.number("tx_buffer_promoted_during_card", stats.buffered_card_exchanges);
+    reply.number("pad_byte_processed_in_card_data", stats.pad_bytes_in_card_data);
+    reply.zeros({"sio_quantum_cycles", "tx_writes_dropped_cross_device", "cross_device_pad_during_card"});
 }
 
 // --- The range around a certain byte ---

@@ -71,12 +71,15 @@ static void arm_acknowledge(i32 cycles, bool irq) {
 static void complete_shift() {
     SioTransfer& t = g_sio.transfer;
     t.shifting = false;
+    const i32 card_step = g_sio.card.step;
+    g_sio_stats.pad_bytes_in_card_data += t.shift_byte == 0x01 && card_step >= CARD_READ_DATA && card_step <= CARD_READ_END;
     if (sio_process_byte(t.shift_byte)) arm_acknowledge(ACKNOWLEDGE_CYCLES, t.shift_irq);
     g_sio.stat = (g_sio.stat & ~STAT_ACKNOWLEDGE) | STAT_RECEIVED | STAT_AT_REST;
     if (!t.buffered) return;
     t.buffered = false;
     g_sio.bus_bytes++;
     g_sio_stats.buffered_exchanges++;
+    g_sio_stats.buffered_card_exchanges += g_sio.device == DEVICE_CARD;
     start_shift(t.buffer, t.buffer_irq);
 }
 

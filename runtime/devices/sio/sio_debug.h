@@ -74,6 +74,8 @@ struct SioStats {
     // one was waiting.
     u32 writes, writes_gated, writes_buffered, writes_dropped;
     u32 exchanges, acknowledges, buffered_exchanges;
+    u32 buffered_card_exchanges;
+    u32 pad_bytes_in_card_data; // counts the byte that selects a pad while a card sends a frame
     u16 last_write_ctrl;
     u32 card_probes, card_answers, card_commands, card_reads, card_reads_done, card_writes;
     u32 card_aborts, card_abort_step, card_abort_ctrl; // exchanges that ended with a reset of the port
