@@ -356,12 +356,14 @@ SavestateStatus savestate_get_status() { return s_requests.status; }
 
 std::string savestate_status_json() {
     const SavestateStatus& status = s_requests.status;
+    // While a plugin calls the guest, nothing is polled.
+    const char* wait = psx_snapshot_host_call_depth() ? "mod_callback" : s_requests.wait;
     char text[256];
     snprintf(text, sizeof text,
              "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,"
              "\"polls\":%u,\"wait\":\"%s\"",
              status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save", status.last_slot,
-             s_requests.polls, status.pending ? s_requests.wait : "");
+             s_requests.polls, status.pending ? wait : "");
     return text;
 }
 
