@@ -109,9 +109,11 @@ static void save_blocks(const DebugRequest& request, DebugReply& reply) {
 // --- Where the recording stops ---
 
 static void gate(const DebugRequest& request, DebugReply& reply) {
-    const DebugAddresses wanted(request, "lo", "hi");
-    instruction_trace_gate(wanted.low, wanted.high);
-    reply.hex("gate_lo", wanted.low).hex("gate_hi", wanted.high);
+    static u32 s_low, s_high = ~0u; // a bound that isn't given stays as it was
+    if (request.word("lo", &s_low)) s_low = physical_address(s_low);
+    if (request.word("hi", &s_high)) s_high = physical_address(s_high);
+    instruction_trace_gate(s_low, s_high);
+    reply.hex("gate_lo", s_low).hex("gate_hi", s_high);
 }
 
 static void tell_freeze(const DebugRequest&, DebugReply& reply) {
