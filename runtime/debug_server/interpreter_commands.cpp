@@ -6,6 +6,7 @@
 #include "runtime/memory/code_tracking.h"
 
 #include <climits>
+#include <cstring>
 
 // Lists where the guest entered the interpreter since the first request. "skip" leaves out the first entries.
 static void add_entries(const DebugRequest& request, DebugReply& reply) {
@@ -86,7 +87,8 @@ static void check_functions(const DebugRequest& request, DebugReply& reply) {
     choose_checks(request);
     const LockstepDifference& d = ls_difference();
     const LockstepCounters counters = lockstep_counters();
-    reply.object("lockstep_func").number("found", d.found()).text("kind", d.kind).number("frame", d.frame);
+    const char* kind = strcmp(d.kind, "reg") == 0 ? "gpr" : d.kind;
+    reply.object("lockstep_func").number("found", d.found()).text("kind", kind).number("frame", d.frame);
     reply.hex("entry", d.block).hex("pc", d.pc).hex("addr", d.address);
     reply.hex("interp_expected", u32(d.expected)).hex("compiled_actual", u32(d.actual)).number("reg", d.reg);
     reply.number("segments_checked", i64(counters.checked));
