@@ -200,7 +200,8 @@ static void set_effect_chain(const DebugRequest& request, DebugReply& reply) {
 
 static void set_glow(const DebugRequest& request, DebugReply& reply) {
     char text[32];
-    if (request.text("strength", text, sizeof text)) gl_renderer_set_bloom(float(atof(text)));
+    const double strength = request.text("strength", text, sizeof text) ? atof(text) : -1;
+    if (strength >= 0 && strength <= 2) gl_renderer_set_bloom(float(strength));
     if (request.text("threshold", text, sizeof text)) gl_renderer_set_bloom_threshold(float(atof(text)));
     const PostEffects now = gl_renderer_post_effects();
     reply.real("strength", now.bloom, 3).real("threshold", now.bloom_threshold, 3);

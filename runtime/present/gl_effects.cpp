@@ -139,7 +139,6 @@ static void update_needs() {
 
 void gl_renderer_set_bloom(float strength) {
     gl_enter("set_bloom");
-    strength = float(env_real("PSX_BLOOM", strength));
     s_wanted.bloom = strength > 0 ? std::min(strength, 2.0f) : 0;
     update_needs();
 }

@@ -48,7 +48,7 @@ void gl_renderer_set_post_gamma(float gamma);            // 0.5 to 3
 void gl_renderer_set_fmv_filter(int filter);             // MovieFilter
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
 bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // `frames` receives the number of smoothed frames
-void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
+void gl_renderer_set_bloom(float strength);            // 0 to 2
 void gl_renderer_set_bloom_threshold(float lightness); // anything lighter glows
 void gl_renderer_set_post_aa(int mode);                // PostAa
 void gl_renderer_set_post_shader(const char* path);    // a chain file (effect_chain.h); PSX_POST_SHADER overrides it

@@ -205,7 +205,7 @@ static void apply_drawing(const GpuFineDrawing& drawing, const RuntimeConfig& r)
 
 static void apply_effects(const GpuEffects& effects, const RuntimeConfig& r, int post_aa) {
     effects.set_movie_chroma_smoothing(env_on("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
-    effects.set_bloom(r.bloom);
+    effects.set_bloom(float(env_real("PSX_BLOOM", r.bloom)));
     effects.set_post_shader(r.post_shader.c_str());
     effects.set_post_aa(post_aa);
 }
