@@ -13,6 +13,8 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/window/menu_host.h"
 
 #include <algorithm>
 #include <map>
@@ -48,7 +50,7 @@ static void tell_frame(const DebugRequest&, DebugReply& reply) { reply.number("f
 // frames.
 static void host_pause(const DebugRequest& request, DebugReply& reply) {
     const int on = request.flag("on");
-    if (on == 1 && s_pauses == MOST_PAUSES) {
+    if (on == 1 && (s_pauses == MOST_PAUSES || psx_netplay_active())) {
         reply.set_ok(false);
     } else if (on == 1) {
         s_pauses++;
@@ -57,7 +59,7 @@ static void host_pause(const DebugRequest& request, DebugReply& reply) {
         s_pauses--;
         s_frames_to_go = request.number("frames", 0, 0, 1 << 30);
     }
-    reply.number("depth", s_pauses);
+    reply.number("depth", psx_host_pause_depth() + s_pauses);
 }
 
 // Answers to commands that were removed. Some tools still send them, so the answers say what to use instead.
