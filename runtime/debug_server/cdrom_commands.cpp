@@ -73,6 +73,7 @@ static const char* event_name(char kind) {
     case 'X': return "cmd_called_off";
     case 'a': return "xa_skip";
     case 'd': return "cdda_sector";
+    case 'f': return "irq_masked";
     case 'o': return "lid_open";
     case 's': return "sector_skip";
     case 'w': return "lid_closed";

@@ -136,6 +136,7 @@ void cd_interrupt(CdIrq kind, const u8* answer, i32 count) {
     g_cd.irq_raised = false;
     g_cd.irq_due = psx_cycle_count + ANSWER_DELAY;
     cd_trace('I', kind, 0);
+    if (!(kind & g_cd.irq_enable)) cd_trace('f', kind, g_cd.irq_enable);
     event_ring_record_aux(EVENT_DEQ, EVENT_CD_ANSWER, kind);
 }
 
