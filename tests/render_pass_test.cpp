@@ -318,10 +318,10 @@ TEST_F(Passes, CanRunPartsOfFunctions) {
         const bool whole = psx_mod_run_guest_span(c, MAIN, MAIN + 16) && c->gpr[A0] == 11;
         place(BUSY, {j(BUSY), NOP});
         place(MAIN, {j(MAIN), NOP});
-        return i32(whole && !psx_mod_run_guest_span(c, MAIN, MAIN + 16));
+        return i32(whole && !psx_mod_run_guest_span(c, MAIN, MAIN + 16) && !psx_mod_run_guest_span(c, MAIN, MAIN));
     };
     EXPECT_EQ(pass(callback), 1);
-    EXPECT_TRUE(stats().spans_run == 1 && stats().spans_failed == 1);
+    EXPECT_TRUE(stats().spans_run == 1 && stats().spans_failed == 2);
 }
 
 // The same game runs to its end twice: with a pass for each frame that it draws, and without any.

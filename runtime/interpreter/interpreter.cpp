@@ -98,6 +98,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
 
 bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles) {
     enum : u32 { RA = 31 };
+    if (start >= end || (start | end) & 3 || (start ^ end) >> 29) return false; // the last: in different segments
     const auto is_inside = [=](u32 address) { return address - start <= end - start; };
     const u64 limit = psx_cycle_count + most_cycles;
     u32 pc = start, word = 0;
