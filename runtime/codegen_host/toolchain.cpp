@@ -116,7 +116,9 @@ static fs::path resolve_toolchain_bin() {
     if (const fs::path pack = find_toolchain_pack(g_codegen.root / "toolchain"); !pack.empty()) return pack / "bin";
     for (const fs::path& base : collect_toolchain_cache_bases())
         if (const fs::path pack = find_pack_in_cache(base); !pack.empty()) return pack / "bin";
-    return fs::path(find_program("cmake")).parent_path();
+    fs::path cmake = env_text("CMAKE");
+    if (cmake.filename() != "cmake" || !file_exists(cmake)) cmake = find_program("cmake");
+    return cmake.parent_path();
 }
 
 bool activate_toolchain() {
