@@ -197,6 +197,8 @@ int set_up_disc_mods(Start& start) {
     if (psx_disc_tray_disc_count() > 1)
         PSXTovelV4::mod_runtime_set_mounted_disc_resolver([] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); },
                                                           psx_disc_tray_mounted_disc);
+    // While a mod reads a large file, the desktop mustn't think that the window hangs.
+    PSXTovelV4::mod_runtime_set_progress_hook([] { SDL_PumpEvents(); });
     PSXTovelV4::mod_runtime_enable_disc_patches(); // for the disc that is in the drive now
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
