@@ -11,6 +11,7 @@
 #include <algorithm>
 
 static ResolutionRules s_rules;
+static int s_dynamic_maximum; // the resolution at the start, if it was adapted; otherwise 0
 
 int resolution_wanted() { return s_rules.wanted; }
 int resolution_supersample() { return s_rules.supersample; }
@@ -44,6 +45,7 @@ static void choose_driver() {
 
 void resolution_start(const ResolutionRules& rules) {
     s_rules = rules;
+    s_dynamic_maximum = rules.dynamic ? rules.wanted : 0;
     choose_driver();
 }
 
@@ -54,7 +56,7 @@ bool resolution_can_change() { return gr_features().live_scale && gr_features().
 bool video_resolution_apply_live(int wanted, int supersample) {
     ResolutionRules rules = s_rules;
     rules.wanted = wanted;
-    rules.dynamic = false;
+    rules.dynamic = wanted && wanted == s_dynamic_maximum;
     if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
     const int scale = psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(),
                                                         gr_features().most_scale, rules.supersample, rules.match_max_lines);
