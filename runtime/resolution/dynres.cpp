@@ -77,6 +77,8 @@ void open_trace() {
     fputs("t_s,level,load,late,vblank_hz,decision\n", g_dynres.trace);
 }
 
+double mean_ms(u64 ns, u64 frames) { return frames ? double(ns) / 1e6 / double(frames) : 0; }
+
 double trace_time() { return seconds(monotonic_ns() - g_dynres.trace_start); }
 
 void trace_step(double interval_s) {
@@ -95,7 +97,6 @@ void trace_decision(const Totals& now, const char* reason) {
     } else {
         const DynrtController& c = g_dynres.cost;
         const GlFrameCosts &costs = now.costs, &before = g_dynres.traced.costs;
-        const auto mean_ms = [](u64 ns, u64 frames) { return frames ? double(ns) / 1e6 / double(frames) : 0; };
         if (!g_dynres.traced.at)
             fputs("# render thread: t_s,level,load,bp_share,guest_hz,cpu_ms,gpu_ms,guest_bound,decision\n", g_dynres.trace);
         fprintf(g_dynres.trace, "%.3f,%d,%.3f,%.3f,%.2f,%.2f,%.2f,%d,%s\n", trace_time(), level, c.load, c.bp_share, c.guest_hz,
@@ -306,10 +307,22 @@ static std::string measured_members() {
     if (const DynresController& c = g_dynres.load; !g_dynres.by_cost)
         return fmt::format(R"("late":{},"vblank_hz":{:.2f},"step_cost_ms":{:.2f})", c.late, c.vblank_hz, c.step_cost * 1e3);
     const DynrtController& c = g_dynres.cost;
-    return fmt::format(R"("bp_share":{:.3f},"guest_hz":{:.2f},"guest_bound":{:d},"over":{:d},"guest_bound_windows":{},)"
+    GlFrameCosts costs = {};
+    if (const GpuThreads* threads = gr_features().threads) threads->costs(&costs);
+    return fmt::format(R"("cpu_ms":{:.2f},"gpu_ms":{:.2f},"frames_measured":{},"gpu_frames":{},"frames_dropped":{},)",
+                       mean_ms(costs.cpu_ns, costs.frames), mean_ms(costs.gpu_ns, costs.gpu_frames), costs.frames,
+                       costs.gpu_frames, costs.dropped) +
+           fmt::format(R"("bp_share":{:.3f},"guest_hz":{:.2f},"guest_bound":{:d},"over":{:d},"guest_bound_windows":{},)"
                        R"("thin_windows":{},"fast_downs":{},"descent_armed":{:d})",
                        c.bp_share, c.guest_hz, c.guest_bound, c.over, c.guest_bound_windows, c.thin_windows, c.fast_downs,
                        c.descent_armed);
+}
+
+// Returns, as JSON members, how long the last change of the scale took, and how often surfaces were allocated again.
+static std::string step_members(const DynresStats& s) {
+    return fmt::format(R"("deferred":{},"last_prep_ms":{:.2f},"last_seed_ms":{:.2f},"last_wide_ms":{:.2f},"hr_reallocs":{},)"
+                       R"("wide_reallocs":{})",
+                       s.deferred, s.last_prep_ms, s.last_vram_ms, s.last_wide_ms, s.hr_reallocs, s.wide_reallocs);
 }
 
 // Returns, as JSON members, for how many more seconds steps down, and steps up to each level, are blocked.
@@ -331,12 +344,12 @@ int psx_dynres_status_json(char* text, size_t size) {
                     "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"hold\":\"%s\",\"hold_s\":%.1f,"
                     "\"last_reason\":\"%s\",\"downs\":%llu,\"ups\":%llu,\"undos\":%llu,\"relapses\":%llu,"
                     "\"windows\":%llu,\"held_windows\":%llu,\"steps\":%llu,\"last_from\":%d,\"last_to\":%d,"
-                    "\"last_ms\":%.2f,\"scaled_share\":%.2f,%s,%s",
+                    "\"last_ms\":%.2f,\"scaled_share\":%.2f,%s,%s,%s",
                     g_dynres.by_cost ? "render_thread" : "load", g_dynres.on, resolution_wanted(), l.ceiling, l.floor,
                     live_scale(), live_scale() * g_dynres.reference_lines, l.forced, psx_dynres_load(),
                     g_dynres.reason ? g_dynres.reason : "", held, l.last_reason ? l.last_reason : "",
                     (unsigned long long)l.downs, (unsigned long long)l.ups, (unsigned long long)l.undos,
                     (unsigned long long)l.relapses, (unsigned long long)l.windows, (unsigned long long)l.held_windows,
                     (unsigned long long)steps.steps, steps.last_from, steps.last_to, steps.last_ms, l.scaled_share,
-                    measured_members().c_str(), blocked_members(l).c_str());
+                    step_members(steps).c_str(), measured_members().c_str(), blocked_members(l).c_str());
 }
