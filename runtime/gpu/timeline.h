@@ -17,6 +17,7 @@ enum GpuTimelineKind : u8 {
     GPU_TIMELINE_DISP_CAPTURE = 8, // 0, height << 16 | width
     GPU_TIMELINE_FILL = 9,         // y << 16 | x, height << 16 | width
 };
+enum GpuTimelinePath { TIMELINE_WIDE = 1, TIMELINE_VRAM, TIMELINE_SOFTWARE, TIMELINE_OTHER }; // where a picture came from
 
 struct GpuTimelineEvent {
     u64 cycle;

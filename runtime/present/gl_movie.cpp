@@ -57,5 +57,5 @@ void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool 
                   .is_movie = is_movie});
     finish_picture(PATH_IMAGE, vram_rect(0, 0, w, h), fit);
     note_shown(PATH_IMAGE, {}, {});
-    gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_IMAGE, h << 16 | w);
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, TIMELINE_OTHER, h << 16 | w);
 }

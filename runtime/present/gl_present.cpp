@@ -178,6 +178,7 @@ bool gl_renderer_present_hold_last() {
     PictureSource held = whole_texture(s_hold.tex, s_hold.w, s_hold.h);
     held.from_window = true;
     draw_picture(held, display_fit(size.w, size.h, s_hold.w, s_hold.h), {.plain = true});
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, TIMELINE_OTHER, 0);
     show();
     return true;
 }
@@ -289,7 +290,7 @@ void present_now(const PresentRequest& r) {
     constexpr int NEW_FRAME = 4;
     depth_request_clear(NEW_FRAME);
 
-    const int y = std::max(r.y, 0), packed = y << 16 | std::max(r.x, 0);
+    const int y = std::max(r.y, 0);
     const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_targets->wide.width, r.h);
     const bool goes_round = slot < 0 && (rect.x1 >= VRAM_W || rect.y1 >= VRAM_H);
     // A wide picture may also change outside of what the console would show.
@@ -298,8 +299,9 @@ void present_now(const PresentRequest& r) {
     watch_window_size();
     // The picture may be at another place on the screen, even if nothing else has changed.
     const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part;
+    const int source = slot < 0 ? TIMELINE_VRAM : TIMELINE_WIDE, size = rect.height() << 16 | rect.width();
     if (show_eyes(r, rect)) {
-        gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
+        gpu_timeline_note(GPU_TIMELINE_PRESENT, TIMELINE_OTHER, size);
     } else if (has_moved || needs_drawing(path, rect, dirty)) {
         const ShownSurface surface = goes_round ? joined_surface(rect)
                                      : slot < 0 ? vram_surface(r.x, r.y, r.w)
@@ -307,10 +309,10 @@ void present_now(const PresentRequest& r) {
         show_surface(surface, r, path, rect, dirty);
         coh_record(COH_PRESENT, rect.clipped(ALL_VRAM));
         note_shown(path, rect, watched);
-        gpu_timeline_note(GPU_TIMELINE_PRESENT, path, packed);
+        gpu_timeline_note(GPU_TIMELINE_PRESENT, source, size);
     } else {
         s_present.counts.skipped++;
-        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, path, packed);
+        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, source, size);
     }
     if (const int level = std::exchange(g_gl.dyn_pending, 0)) dyn_apply(level);
 }

@@ -141,8 +141,7 @@ static void show_picture(const Picture& picture) {
     if (!picture.movie && picture.scale == 1 && !g_smooth_60fps) blend_with_previous(picture.pixels, u32(count));
 
     present_image_ring_push_argb(u32(interrupts_vblank_count()), picture.pixels, picture.width, picture.height);
-    constexpr int SOFTWARE_WINDOW = 3;
-    gpu_timeline_note(GPU_TIMELINE_PRESENT, SOFTWARE_WINDOW, picture.height << 16 | picture.width);
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, TIMELINE_SOFTWARE, picture.height << 16 | picture.width);
 
     if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);
