@@ -13,6 +13,8 @@
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/hooks/vsync_query.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 #include "runtime/present/video_telemetry.h"
 #include "runtime/render/features.h"
@@ -27,7 +29,7 @@ constexpr int FRAMES = 300, FIRST_FRAMES = 32, LATER_INTERVAL = 15;
 // Counters that never decrease. The log shows how much they grew during the last frame.
 struct Counters {
     u64 words, presents, vblanks, vblanks_delivered, vblanks_acknowledged, stores, cycles, checks, idle_skips, idle_cycles,
-        host_ns;
+        host_ns, interpreted_blocks, interpreted_instructions, query_skips, query_cycles;
 };
 
 Counters read_counters() {
@@ -35,6 +37,7 @@ Counters read_counters() {
     psx_video_telemetry_snapshot(&video);
     const InterruptStats& irq = psx_interrupt_stats();
     const IdleSkipStats& idle = psx_idle_skip_stats();
+    const VsyncQuerySkips query = psx_vsync_query_hle_skips();
     return {g_gpu_counts.words,
             video.presents,
             interrupts_vblank_count(),
@@ -45,7 +48,11 @@ Counters read_counters() {
             irq.checks,
             idle.skips,
             idle.cycles,
-            monotonic_ns()};
+            monotonic_ns(),
+            g_dirty_ram_blocks_run,
+            g_dirty_ram_insns_run,
+            query.count,
+            query.cycles};
 }
 
 // Counts how often the guest was at each address.
@@ -109,13 +116,15 @@ void print_line(bool hurried, bool reached, const Counters& now, const PresentCo
             cd.pending_delay, cd.reading, cd.read_delay, cdrom_xa_stream_active(), cdrom_savestate_cd_wait_active(),
             cdrom_savestate_boost_vblanks_remaining());
     fprintf(stderr,
-            "exc=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d stores=%llu "
-            "sr=0x%08X iec=%d im2=%d cause=0x%08X cyc=%llu host_ms=%.2f chk=%llu idle_skip(n=%llu cyc=%llu)\n",
+            "exc=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d "
+            "dirty_blks=%llu dins=%llu stores=%llu sr=0x%08X iec=%d im2=%d cause=0x%08X cyc=%llu host_ms=%.2f chk=%llu "
+            "idle_skip(n=%llu cyc=%llu) hz(n=%llu cyc=%llu)\n",
             psx_get_in_exception(), i_stat, i_mask, since(&Counters::vblanks), since(&Counters::vblanks_delivered),
             since(&Counters::vblanks_acknowledged), peek(peek(PROCESS_BLOCK)), int(peek(gp + 0x9F8)), int(peek(gp + 0xA48)),
-            since(&Counters::stores), sr, int(sr & 1), int(sr >> 10 & 1), cpu->cop0[COP0_CAUSE], since(&Counters::cycles),
+            since(&Counters::interpreted_blocks), since(&Counters::interpreted_instructions), since(&Counters::stores), sr,
+            int(sr & 1), int(sr >> 10 & 1), cpu->cop0[COP0_CAUSE], since(&Counters::cycles),
             double(since(&Counters::host_ns)) / 1e6, since(&Counters::checks), since(&Counters::idle_skips),
-            since(&Counters::idle_cycles));
+            since(&Counters::idle_cycles), since(&Counters::query_skips), since(&Counters::query_cycles));
 }
 
 void end_stall() {

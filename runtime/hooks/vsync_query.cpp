@@ -90,6 +90,10 @@ void psx_vsync_query_hle_set_horizon_enabled(i32 on) { s_horizon = on != 0; }
 void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on) { s_extra_horizon = on != 0; }
 void psx_vsync_query_hle_set_horizon_any(i32 on) { s_any = on != 0; }
 
+VsyncQuerySkips psx_vsync_query_hle_skips() {
+    return {s_sites.hits + s_extra_sites.hits, s_sites.cycles + s_extra_sites.cycles};
+}
+
 int psx_vsync_query_hle_stats_json(char* buffer, i32 size) {
     using ull = unsigned long long;
     return snprintf(buffer, size > 0 ? (size_t)size : 0,

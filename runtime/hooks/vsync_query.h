@@ -22,5 +22,9 @@ void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on); // for the extra sit
 void psx_vsync_query_hle_set_horizon_any(i32 on);           // for calls from anywhere
 
 // --- Statistics ---
+struct VsyncQuerySkips {
+    u64 count, cycles;
+};
+VsyncQuerySkips psx_vsync_query_hle_skips();
 // Writes statistics as members of a JSON object, without its braces. Returns their length.
 int psx_vsync_query_hle_stats_json(char* buffer, i32 size);
