@@ -469,7 +469,13 @@ TEST_F(Passes, CanReplaceThePictureInSessions) {
     show();
     const u64 before = state_hash(cpu);
     const std::vector<u32> shown = picture_on_card();
+    static int s_drawn;
+    g_netplay_layer.local_view_drawn = [] { s_drawn++; };
     EXPECT_EQ(psx_mod_render_local_view(cpu, &request, own_view, nullptr), 1);
+    EXPECT_EQ(s_drawn, 1);
+    g_netplay_layer.sheds_local_view = [] { return 1; };
+    EXPECT_EQ(psx_mod_render_local_view_status(), PASS_FAST_FORWARD);
+    g_netplay_layer = {};
     EXPECT_EQ(state_hash(cpu), before);
     EXPECT_FALSE(picture_on_card() == shown);
     EXPECT_TRUE(gl_renderer_present_rect_dirty(0, 0, WIDTH, HEIGHT)); // so that it gets to the window

@@ -57,6 +57,10 @@ struct NetplayLayer {
     int (*tip_holding)() = [] { return 0; };
     int (*fmv_media_active)() = [] { return 0; };
 
+    // --- The local player's own view, which a plugin draws during the match (psx_mod_render_local_view) ---
+    int (*sheds_local_view)() = [] { return 0; }; // 1: there is no time to draw it now
+    void (*local_view_drawn)() = [] {};
+
     // --- States that everyone saves and loads together, in poll_snap ---
     // Called when the local player wants to save. Returns 0 if the session doesn't support that.
     int (*request_save)() = [] { return 0; };

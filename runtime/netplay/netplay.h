@@ -46,6 +46,8 @@ extern "C" {
 inline int psx_netplay_active() { return g_netplay_active; }
 // Returns nonzero while the guest repeats frames that have already been shown.
 inline int psx_netplay_is_resimulating() { return g_netplay_active && g_netplay_layer.is_resimulating(); }
+inline int psx_netplay_local_view_shed() { return g_netplay_layer.sheds_local_view(); }
+inline void psx_netplay_local_view_clear() { g_netplay_layer.local_view_drawn(); }
 
 void psx_netplay_config_defaults(PsxNetplayConfig* config);
 // Overrides the configuration with environment variables: PSX_NETPLAY, PSX_NET_SLOT and so on.

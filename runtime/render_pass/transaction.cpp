@@ -109,7 +109,7 @@ int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
     if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_WRONG_MODE;
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_WRONG_MODE;
-    if (g_is_fast_forwarded) return PASS_FAST_FORWARD;
+    if (g_is_fast_forwarded || (kind == PASS_LOCAL_VIEW && psx_netplay_local_view_shed())) return PASS_FAST_FORWARD;
     if (const int status = renderer_status(kind)) return status;
     const bool busy = s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;
@@ -316,6 +316,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
 
     const u64 cost = note_times(begun - start, ran - begun - s_restore_ns, ended - ran, eye ? eye->eye : 0);
     s_stats.commits += good;
+    if (good && kind == PASS_LOCAL_VIEW) psx_netplay_local_view_clear();
     if (s_fault) note_fault();
     if (kind != PASS_PICTURE) return good;
     gl_renderer_pass_note_cost(cost);

@@ -35,9 +35,7 @@ inline int psx_netplay_live_pad_buttons(u16* buttons) {
 
 // --- The local player's part of the picture ---
 inline int psx_netplay_local_view() { return 0; }
-inline int psx_netplay_local_view_shed() { return 0; }
 inline void psx_netplay_present_local_view() {}
-inline void psx_netplay_local_view_clear() {}
 
 // --- States that everyone saves and loads together ---
 inline void psx_netplay_on_rb_snap_loaded() {}
