@@ -54,8 +54,9 @@ void host_spans_arm(bool on) { s_armed = on; }
 bool host_spans_are_armed() { return s_armed; }
 
 const char* host_span_kind_name(HostSpanKind kind) {
-    constexpr const char* NAMES[] = {"autocapture_tick", "provider_poll", "publish_commit", "loader_rescan",
-                                     "lazy_load",        "frame_present", "disc_read"};
+    constexpr const char* NAMES[] = {"autocapture_tick", "provider_poll",    "publish_commit", "loader_rescan",
+                                     "lazy_load",        "frame_present",    "disc_read",      "ac_request",
+                                     "ac_child",         "ac_prepare_image", "ac_done_join"};
     return NAMES[kind];
 }
 

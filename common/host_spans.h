@@ -14,7 +14,11 @@ enum HostSpanKind : u16 {
     SPAN_LOADER_RESCAN,    // listing the libraries; the argument is their number
     SPAN_LAZY_LOAD,        // opening a library; the argument is its region
     SPAN_FRAME_PRESENT,
-    SPAN_DISC_READ // the argument is the sector
+    SPAN_DISC_READ, // the argument is the sector
+    SPAN_COMPILER_START,
+    SPAN_COMPILER_RUN,    // until the compiler has ended; the argument is its exit code
+    SPAN_LIBRARY_PREPARE, // checking a library that was just compiled
+    SPAN_COMPILER_END
 };
 const char* host_span_kind_name(HostSpanKind kind);
 

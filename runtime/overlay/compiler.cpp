@@ -146,8 +146,9 @@ void prepare_library(const char* path) {
     for (int tries = 0; !library && tries < TRIES && !s_is_stopping; tries++) {
         lock.unlock();
         if (tries) std::this_thread::sleep_for(PAUSE);
-        const u64 start = monotonic_ns();
+        const u64 start = monotonic_ns(), span = host_span_begin();
         library = overlay_loader_prepare_published(path);
+        host_span_end(SPAN_LIBRARY_PREPARE, span, 0);
         const u64 time_us = (monotonic_ns() - start) / 1000;
         lock.lock();
         s_publications.retried += tries > 0;
@@ -215,6 +216,7 @@ void run_tool(const ProcessStart start) {
     std::string error;
     Lines lines;
     int exit_code = -1;
+    const u64 span = host_span_begin();
     if (start_tool(start, error)) {
         char buffer[1024];
         for (int count; (count = s_process.read(buffer, sizeof buffer)) != 0;) {
@@ -225,6 +227,7 @@ void run_tool(const ProcessStart start) {
         if (!lines.line.empty()) refuse_output();
         s_process.wait();
         exit_code = s_process.exit_code();
+        host_span_end(SPAN_COMPILER_RUN, span, u32(exit_code));
     } else {
         keep_output(error.data(), error.size());
     }
@@ -252,8 +255,10 @@ void note_failure() {
 }
 
 void finish_run() {
+    const u64 span = host_span_begin();
     s_thread.join();
     s_process.close();
+    host_span_end(SPAN_COMPILER_END, span, 0);
     s_is_running = false;
     s_failed_total += s_run.failed;
     overlay_loader_rescan();
@@ -329,6 +334,7 @@ bool autocompile_busy() { return s_is_running; }
 
 bool autocompile_request() {
     if (s_command.empty() || s_is_running || now_ms() < s_retry_at_ms) return false;
+    const u64 span = host_span_begin();
     s_run = {};
     s_is_over = false;
     ProcessStart start;
@@ -354,6 +360,7 @@ bool autocompile_request() {
         return false;
     }
     s_is_running = true;
+    host_span_end(SPAN_COMPILER_START, span, 0);
     return true;
 }
 
