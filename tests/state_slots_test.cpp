@@ -111,6 +111,28 @@ TEST_F(StateSlots, AreHandledByTheSessionLayerInNetplay) {
     EXPECT_TRUE(savestate_request_save(1) && savestate_request_load(1));
     EXPECT_EQ(s_saves + s_loads, 2);
     EXPECT_FALSE(savestate_pending());
+
+    constexpr u32 UNUSED = 0x80180000; // by the guest
+    s_is_host = 0;
+    psx_write_word(UNUSED, 1);
+    EXPECT_TRUE(savestate_request_save_protocol(1));
+    play();
+    std::vector<u8> state;
+    ASSERT_TRUE(savestate_read_slot(1, state));
+    u32 bios, entry;
+    savestate_get_integrity(&bios, &entry);
+    EXPECT_TRUE(boot_state_check_buffer(state.data(), state.size(), bios, entry, nullptr));
+    fs::remove(savestate_slot_path(1));
+    psx_write_word(UNUSED, 2);
+    EXPECT_TRUE(savestate_request_load_blob_protocol(state.data(), state.size()));
+    play();
+    EXPECT_EQ(psx_read_word(UNUSED), 1u);
+    EXPECT_TRUE(savestate_write_slot(2, state.data(), state.size()));
+    psx_write_word(UNUSED, 2);
+    EXPECT_TRUE(savestate_request_load_protocol(2));
+    play();
+    EXPECT_EQ(psx_read_word(UNUSED), 1u);
+    EXPECT_EQ(s_saves + s_loads, 2);
     g_netplay_active = 0;
     g_netplay_layer = {};
 }

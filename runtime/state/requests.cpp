@@ -30,6 +30,7 @@ constexpr int NONE = -1;
 struct Requests {
     std::vector<int> saves; // slots, in the order in which they were requested
     int load = NONE;        // slot to load when all saves are done
+    StateBytes received;    // state to load instead of the slot's file, or empty
     // Time since which a request has been waiting for a place at which the guest can be resumed, or 0.
     u64 waiting_since;
     bool title_blocked;
@@ -169,7 +170,8 @@ std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     const StateIdentity identity = state_identity();
     const std::string path = savestate_slot_path(slot);
     std::string error;
-    const FileRead result = read_file(path, file, 64 << 20, &error);
+    file = std::exchange(s_requests.received, {});
+    const FileRead result = file.empty() ? read_file(path, file, 64 << 20, &error) : FileRead::ok;
     if (result != FileRead::ok) {
         log_plain_error("savestate: LOAD FAILED slot %d %s", slot, error.c_str());
         return result == FileRead::missing ? EMPTY : reason_in(error);
@@ -198,6 +200,7 @@ void load_textures(int slot) {
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
     const int slot = s_requests.load;
+    const bool is_from_slot = s_requests.received.empty();
     s_requests.load = NONE;
     StateBytes file;
     CheckedState state;
@@ -211,7 +214,7 @@ bool load(CPUState& cpu) {
     state.apply(&cpu);
     cdrom_accelerate_after_savestate();
     if (g_state_hooks) g_state_hooks->loaded();
-    load_textures(slot);
+    if (is_from_slot) load_textures(slot);
     log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
                    milliseconds_since(start));
     s_requests.load_completed = true;
@@ -282,8 +285,11 @@ const SlotFault* find_fault(int slot) {
     return fault && fault->may_work && insists ? nullptr : fault;
 }
 
-bool is_allowed(bool is_load, int slot) {
-    if (psx_netplay_active() && !psx_netplay_is_host()) return refuse(is_load, slot, "Save states are host-only in netplay");
+enum Source { PLAYER, SESSION, SESSION_WITH_STATE };
+
+bool is_allowed(bool is_load, int slot, Source source) {
+    if (source == PLAYER && psx_netplay_active() && !psx_netplay_is_host())
+        return refuse(is_load, slot, "Save states are host-only in netplay");
     if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
     if (s_requests.title_blocked) return refuse(is_load, slot, "Save states are unavailable in this game mode");
     if (!psx_mod_netplay_savestates_supported())
@@ -292,14 +298,15 @@ bool is_allowed(bool is_load, int slot) {
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
         return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
+    if (source == SESSION_WITH_STATE) return true;
     if (is_load && !savestates_can_be_read()) return refuse(is_load, slot, "Cannot load: the drive isn't responding");
     const SlotFault* fault = is_load ? find_fault(slot) : nullptr;
     return !fault || refuse(is_load, slot, fault->sentence);
 }
 
-bool request(bool is_load, int slot) {
-    if (!is_allowed(is_load, slot)) return false;
-    if (psx_netplay_active()) // the session does this, because it has to happen on every machine
+bool request(bool is_load, int slot, Source source) {
+    if (!is_allowed(is_load, slot, source)) return false;
+    if (source == PLAYER && psx_netplay_active()) // the session does this, because it has to happen on every machine
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)
@@ -307,8 +314,12 @@ bool request(bool is_load, int slot) {
     else if (!is_requested(slot))
         s_requests.saves.push_back(slot);
     (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
-    if (is_load) s_requests.load_completed = false;
-    if (!is_load) s_requests.last_save_pc = 0;
+    if (is_load) {
+        s_requests.load_completed = false;
+        s_requests.received.clear();
+    } else {
+        s_requests.last_save_pc = 0;
+    }
     s_requests.waiting_since = 0;
     s_requests.polls = 0;
     s_requests.wait = "boundary";
@@ -331,8 +342,16 @@ void savestate_poll(CPUState* cpu, u32 pc) {
     if (serve_requests(cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
-bool savestate_request_save(int slot) { return request(false, slot); }
-bool savestate_request_load(int slot) { return request(true, slot); }
+bool savestate_request_save(int slot) { return request(false, slot, PLAYER); }
+bool savestate_request_load(int slot) { return request(true, slot, PLAYER); }
+bool savestate_request_save_protocol(int slot) { return request(false, slot, SESSION); }
+bool savestate_request_load_protocol(int slot) { return request(true, slot, SESSION); }
+bool savestate_request_load_blob_protocol(const void* data, size_t size) {
+    if (!size || !request(true, 0, SESSION_WITH_STATE)) return false;
+    const u8* bytes = static_cast<const u8*>(data);
+    s_requests.received.assign(bytes, bytes + size);
+    return true;
+}
 bool savestate_is_coming(int slot) { return is_requested(slot) || (s_writer.active() && s_writer.slot() == slot); }
 bool savestate_pending() { return !s_requests.saves.empty() || s_requests.load != NONE || s_writer.active(); }
 

@@ -79,6 +79,16 @@ struct StateThumbnail {
 void savestate_capture_thumb(StateThumbnail& out); // copies the picture that is displayed
 bool savestate_read_thumb(int slot, StateThumbnail& out);
 
+// --- For session layers, which save and load on every machine at the same frame ---
+// Like the requests above, but during a match, and not only for its host.
+bool savestate_request_save_protocol(int slot);
+bool savestate_request_load_protocol(int slot);
+bool savestate_request_load_blob_protocol(const void* data, size_t size); // a slot's file, from another machine
+// A slot's whole file.
+bool savestate_read_slot(int slot, std::vector<u8>& out);
+bool savestate_write_slot(int slot, const void* data, size_t size);
+void savestate_get_integrity(u32* bios_checksum, u32* entry_pc); // for the functions in state_file.h
+
 // --- For the player's side ---
 // Called when a state has been saved, refused or loaded.
 struct StateHooks {

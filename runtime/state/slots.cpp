@@ -82,6 +82,10 @@ bool savestate_set_content_scope(const std::string& digest) {
 bool state_slots_configured() { return s_slots.configured; }
 bool state_slots_open() { return s_slots.open; }
 StateIdentity state_identity() { return s_slots.identity; }
+void savestate_get_integrity(u32* bios_checksum, u32* entry_pc) {
+    *bios_checksum = s_slots.identity.bios_checksum;
+    *entry_pc = s_slots.identity.entry_pc;
+}
 const StateHome& state_home() { return s_slots.home; }
 u64 state_drive() { return s_slots.drive; }
 
@@ -104,6 +108,22 @@ bool savestate_slot_exists(int slot) { return savestates_can_be_read() && file_s
 i64 savestate_slot_mtime(int slot) {
     struct stat info;
     return savestates_can_be_read() && stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
+}
+
+bool savestate_read_slot(int slot, std::vector<u8>& out) {
+    return savestates_can_be_read() && read_file(savestate_slot_path(slot), out, 64 << 20) == FileRead::ok;
+}
+
+bool savestate_write_slot(int slot, const void* data, size_t size) {
+    const std::string path = savestate_slot_path(slot);
+    if (!size || path.empty()) return false;
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    if (!write_file_atomic(path, data, size)) return false;
+    // These belong to the state that was there before.
+    for (const std::string& other : {state_thumbnail_path(slot), state_textures_path(slot)})
+        std::filesystem::remove(other, ignored);
+    return true;
 }
 
 std::vector<u8> state_file_start(const std::string& path) {
