@@ -76,9 +76,14 @@ template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& 
 
 // Lists the functions that the guest entered last, the most frequent ones first. This shows where the guest loops.
 static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
-    const u64 total = g_disp_tail_seq, seen = std::min(total, window);
+    Ring<FunctionTraceRecord>& trace = fntrace_ring(); // reaches further back than the tail
+    const bool has_trace = fntrace_records_all();
+    const u64 total = has_trace ? trace.total() : g_disp_tail_seq;
+    const u64 kept = has_trace ? total - trace.oldest() : std::min<u64>(total, DISPATCH_TAIL_ENTRIES);
+    const u64 seen = std::min(kept, window);
     std::map<u32, u32> counts;
-    for (u64 n = total - seen; n < total; n++) counts[g_disp_tail[n % DISPATCH_TAIL_ENTRIES].address]++;
+    for (u64 n = total - seen; n < total; n++)
+        counts[has_trace ? trace.get(n)->address : g_disp_tail[n % DISPATCH_TAIL_ENTRIES].address]++;
     reply.number("window", i64(window)).number("recent_total", i64(seen));
     reply.hex("recent_func_min", counts.empty() ? 0 : counts.begin()->first);
     reply.hex("recent_func_max", counts.empty() ? 0 : counts.rbegin()->first);
@@ -128,7 +133,7 @@ static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     for (const char* key : {"async_rfe_resume_pc", "dirty_safe_resume_pc", "reach_async", "pczero_addr", "pczero_ra",
                             "pczero_async_rfe", "pczero_dirty_safe"})
         reply.hex(key, 0);
-    add_latest_functions_by_count(reply, u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES)));
+    add_latest_functions_by_count(reply, u64(request.number("window", 256, 1, 65536)));
 }
 
 static const DebugCommand s_commands[] = {

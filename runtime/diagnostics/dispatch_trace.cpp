@@ -109,6 +109,8 @@ void fntrace_init() {
     if (env_on("PSX_FNTRACE_ALL")) fntrace_arm(RECORD_ALL);
 }
 
+bool fntrace_records_all() { return s_ring.armed() && g_fntrace_wanted & WANTED_ALL; }
+
 void fntrace_arm(u32 address) {
     if (address == 0) return fntrace_arm_clear();
     if (!arm_ring()) return;

@@ -38,6 +38,7 @@ struct FunctionTraceRecord {
 };
 enum : u32 { FNTRACE_RECORDS = 1 << 22 };
 Ring<FunctionTraceRecord>& fntrace_ring(); // recording stops at a jump to nowhere (below 0x40)
+bool fntrace_records_all();                // not only armed functions
 
 void fntrace_init();           // PSX_FNTRACE_ALL=1 records every dispatch from the start
 void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch
