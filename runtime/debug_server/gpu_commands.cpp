@@ -37,6 +37,8 @@ static void add_widescreen(DebugReply& reply) {
     reply.number("identity_43", i64(w.angle_identity_43)).number("max_vanilla", w.angle_max_vanilla);
     reply.number("max_widened", w.angle_max_widened).close().object("backdrop");
     reply.number("veto", w.backdrop_phase_match).number("canon_pct", w.backdrop_coverage);
+    reply.number("eval_frame", w.backdrop_frame).number("left_pct", w.backdrop_left_coverage);
+    reply.number("right_pct", w.backdrop_right_coverage);
     reply.number("margin_pct", w.backdrop_margin_coverage).number("evaluations", w.backdrop_evaluations);
     reply.number("matches", w.backdrop_matches).close().close();
 }

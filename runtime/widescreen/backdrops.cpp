@@ -262,7 +262,10 @@ void ws_bdx_evaluate() {
     };
     b.evaluations++;
     b.coverage = covered(MARGIN, columns);
-    b.margin_coverage = std::max(covered(0, MARGIN), covered(MARGIN + columns, MARGIN));
+    b.frame = c.frame;
+    b.left_coverage = covered(0, MARGIN);
+    b.right_coverage = covered(MARGIN + columns, MARGIN);
+    b.margin_coverage = std::max(b.left_coverage, b.right_coverage);
     if (b.coverage < ENOUGH) b.coverage = 0;
     if (!b.coverage || b.margin_coverage >= ENOUGH) return;
     // A single frame of this kind may be a flash or a curtain.

@@ -52,8 +52,11 @@ void gpu_ws_get_debug(WidescreenDebug* out) {
         .backdrop_phase_match = ws_backdrop_ends_at_edges(),
         .backdrop_evaluations = b.evaluations,
         .backdrop_matches = b.matches,
+        .backdrop_frame = b.frame,
         .backdrop_coverage = b.coverage,
         .backdrop_margin_coverage = b.margin_coverage,
+        .backdrop_left_coverage = b.left_coverage,
+        .backdrop_right_coverage = b.right_coverage,
     };
 }
 

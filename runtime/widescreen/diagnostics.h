@@ -25,7 +25,9 @@ struct WidescreenDebug {
     u32 angle_max_widened, angle_max_vanilla;
     i32 backdrop_phase_match; // 1 if a flat scene keeps the picture at 4:3
     u32 backdrop_evaluations, backdrop_matches;
+    u32 backdrop_frame;                              // the frame that was evaluated last
     i32 backdrop_coverage, backdrop_margin_coverage; // in percent
+    i32 backdrop_left_coverage, backdrop_right_coverage;
 };
 void gpu_ws_get_debug(WidescreenDebug* out);
 

@@ -65,7 +65,9 @@ struct BackdropHistory {
     bool is_phase = false; // set during a flat scene
     u32 phase_frame = 0, match_frame = 0;
     u32 evaluations = 0, matches = 0;
+    u32 frame = 0;                         // the frame that was evaluated last
     i32 coverage = 0, margin_coverage = 0; // in percent
+    i32 left_coverage = 0, right_coverage = 0;
 };
 struct WidescreenBox {
     i32 left, top, right, bottom; // in VRAM
