@@ -95,13 +95,15 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     return nullptr;
 }
 
-// Takes the surface of a wide picture, with all of VRAM's lines.
+// Takes the surface of a wide picture, with all of VRAM's lines. With "alpha", shows the mask bits instead of colors.
 static const char* take_wide_surface(const DebugRequest& request, DebugPicture& out) {
     const size_t scale = size_t(std::max(gr_scale(), 1));
     std::vector<u32> pixels(size_t(VRAM_PIXELS) * scale * scale);
     int width = 0, height = 0;
     if (!gr_wide_dump_full(pixels.data(), u32(pixels.size()), &width, &height, request.number("base_x", 0)))
         return "no wide surface (native-wide engaged?)";
+    if (request.number("alpha", 0))
+        for (u32& pixel : pixels) pixel = (pixel >> 24) * 0x010101;
     out = picture_of(pixels.data(), width, height);
     return nullptr;
 }

@@ -245,7 +245,7 @@ VramRect wide_drawn_over(const VramRect& box) {
 
 // --- Reading back ---
 
-static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch) {
+static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch, bool keeps_mask = false) {
     const GlWideSlot& slot = g_targets->wide.slots[index];
     const int s = slot.scale, w = g_targets->wide.width * s;
     y = std::max(y * s, 0);
@@ -258,7 +258,7 @@ static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch) {
     for (int i = 0; i < rows; i++)
         for (int x = 0; x < w; x++) {
             u32& pixel = out[size_t(i) * pitch / sizeof(u32) + size_t(x)];
-            pixel = full_color(pixel);
+            pixel = full_color(pixel) & (keeps_mask ? pixel | 0xFFFFFF : ~0u);
         }
     return u32(w) * u32(rows);
 }
@@ -286,7 +286,7 @@ u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key)
     if (!rows) return 0;
     if (width) *width = int(w);
     if (height) *height = int(rows);
-    return read_rows(slot, 0, int(rows), out, w * sizeof(u32));
+    return read_rows(slot, 0, int(rows), out, w * sizeof(u32), true);
 }
 
 // --- Pictures within pictures ---

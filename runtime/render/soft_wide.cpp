@@ -160,7 +160,13 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
     if (!find_surface(key) || capacity < u32(w) * u32(rows())) return 0;
     if (width) *width = w;
     if (height) *height = rows();
-    return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
+    const u32 count = sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
+    const WideSurface* surface = find_surface(key);
+    for (int y = 0; y < rows(); y++)
+        for (int x = 0; x < w; x++)
+            if (!(surface->pixels[size_t(y) * stride() + size_t(x)] & MASK_BIT))
+                out[size_t(y) * size_t(w) + size_t(x)] &= 0xFFFFFF;
+    return count;
 }
 
 // Draws a rectangle that shows part of another display buffer's wide surface. This is for guests that use another buffer's
