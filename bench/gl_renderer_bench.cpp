@@ -41,7 +41,7 @@ static std::vector<u32> make_frame(u32 kind, int size, int run) {
     const auto between = [&](int low, int high) { return low + int(random() % u32(high - low + 1)); };
     std::vector<u32> words;
     for (int i = 0; i < TRIANGLES; i++) {
-        const int blend = i / run % 5; // 4: no blending
+        const int blend = i / run % 5; // 4 stands for no blending
         const int x = between(0, 319 - size), y = between(0, 239 - size);
         if (i % run == 0) words.push_back(0xE1000000 | page(640, 0, 0, blend % 4));
         for (int corner = 0; corner < 3; corner++) {

@@ -59,7 +59,7 @@ struct Frame {
         std::vector<DuckTexturePack::Part> parts;
         for (auto _ : state)
             for (u32 i = 0; i < DRAWS; i++) {
-                if (palette_uploads && i % (DRAWS / palette_uploads) == 0) { // a fade
+                if (palette_uploads && i % (DRAWS / palette_uploads) == 0) { // changes a palette, as a fade does
                     const u32 row = PALETTES_Y + up_to(PALETTES);
                     vram[row * VRAM_W]++;
                     pack->track_upload(0, row, 16, 1, vram.data());

@@ -68,7 +68,7 @@ public:
         else
             memset(to, 0, count);
     }
-    // Reads an integer, enum or bool in its own width, or an array of them. Any non-zero byte is a true bool.
+    // Reads an integer, enum or bool in its own width, or an array of them. A bool is true if its byte isn't 0.
     template <typename T> void value(T& out) {
         if constexpr (std::is_array_v<T>) {
             for (auto& element : out) value(element);

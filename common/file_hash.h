@@ -7,5 +7,5 @@
 
 enum PsxFileHashResult { FILE_HASH_OK, FILE_HASH_NOT_OPENED, FILE_HASH_READ_ERROR };
 
-// Writes `digest` only if the result is FILE_HASH_OK.
+// Computes the SHA-256 of the file's content. `digest` is written only if the result is FILE_HASH_OK.
 PsxFileHashResult psx_sha256_file(const std::filesystem::path& path, u8 digest[32]);

@@ -4,19 +4,21 @@
 
 #include "common/types.h"
 
-void host_spans_arm(bool on); // what was recorded stays readable
+// Starts or stops recording. What was recorded before can still be read.
+void host_spans_arm(bool on);
 bool host_spans_are_armed();
 
+// What the host did during a span. Some kinds have an argument.
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
-    SPAN_PROVIDER_POLL,    // starting the translator, and adding what it made
+    SPAN_PROVIDER_POLL,    // starting the compiler, and adding the libraries that it made
     SPAN_PUBLISH_COMMIT,   // starting to use a library that was just compiled
     SPAN_LOADER_RESCAN,    // listing the libraries; the argument is their number
     SPAN_LAZY_LOAD,        // opening a library; the argument is its region
     SPAN_FRAME_PRESENT,
     SPAN_DISC_READ, // the argument is the sector
     SPAN_COMPILER_START,
-    SPAN_COMPILER_RUN,    // until the compiler has ended; the argument is its exit code
+    SPAN_COMPILER_RUN,    // the compiler's whole run; the argument is its exit code
     SPAN_LIBRARY_PREPARE, // checking a library that was just compiled
     SPAN_COMPILER_END
 };
@@ -29,22 +31,24 @@ void host_span_end(HostSpanKind kind, u64 start, u32 argument);
 
 struct HostSpan {
     u64 start_us;
-    u32 duration_us; // 0xFFFFFFFF if it took longer
+    u32 duration_us; // clamped to 0xFFFFFFFF
     u32 frame, argument;
     HostSpanKind kind;
     bool on_main_thread;
 };
 enum : u32 { HOST_SPANS = 65536, FRAME_STAMPS = 131072 };
 u64 host_span_total();
-// Returns false if that span isn't held anymore, or is being written right now.
+// Copies the span with this sequence number to `out`. Returns false if the span isn't held anymore, or is being written right
+// now.
 bool host_span_get(u64 sequence, HostSpan& out);
 
 // --- Frames ---
 struct HostFrameStamp {
     u64 us;
     u32 frame;
-    u32 a, b;                  // instructions interpreted one at a time, and calls of overlay libraries, so far
-    u32 page_faults, read_kib; // of the process so far
+    // Totals so far: `a` counts the instructions that were interpreted one at a time, and `b` the calls of overlay libraries.
+    u32 a, b;
+    u32 page_faults, read_kib; // totals of the process so far
 };
 
 // Records a frame. Must be called on the guest's thread.

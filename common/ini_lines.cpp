@@ -70,15 +70,16 @@ void set_ini_value(std::string& text, IniComments comments, const std::string& s
 }
 
 void erase_ini_section(std::string& text, const std::string& section) {
-    std::vector<std::pair<size_t, size_t>> parts; // one for each time that the section occurs
+    // Start and end of the section's text. There are several entries if the section occurs more than once.
+    std::vector<std::pair<size_t, size_t>> parts;
     for_each_line_of(text, section, IniComments::whole_lines, [&](const IniLine& line, size_t begin, size_t end) {
         if (line.kind == IniLine::SECTION) parts.emplace_back(begin, end);
         parts.back().second = end;
     });
     for (size_t i = parts.size(); i-- > 0;) {
         auto [begin, end] = parts[i];
-        while (end < text.size() && (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) // includes the blank lines below
-            end = text.find('\n', end) + 1;
+        // The blank lines below the section are erased, too.
+        while (end < text.size() && (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) end = text.find('\n', end) + 1;
         text.erase(begin, end - begin);
     }
 }

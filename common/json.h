@@ -19,9 +19,9 @@ public:
     JsonText(char* buffer, size_t capacity);
 
     void format(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    void raw(const char* text);                // unchanged
-    void string(const char* text);             // quoted and escaped
-    void hex(const void* bytes, size_t count); // quoted, two lower-case digits per byte
+    void raw(const char* text);                // appends the text as it is
+    void string(const char* text);             // appends the text in quotes, with escapes
+    void hex(const void* bytes, size_t count); // appends two lower-case digits per byte, in quotes
 
     const char* text() const { return buffer_; }
     size_t length() const { return length_; }

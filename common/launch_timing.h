@@ -8,12 +8,12 @@
 namespace PSXTovelV4 {
 
 enum class HostLaunchStage : u32 {
-    provider_commit, // a commit that the launcher asked for
-    runtime_commit,  // a commit that start-up asked for
+    provider_commit, // applying the mods when the launcher asks for it
+    runtime_commit,  // applying the mods at start-up
     commit,
     disc_hash,
     prepare_resources,
-    media_provider, // media of one package
+    media_provider, // running the media preparer of one package
     resolve,
     overlay_verify,
     derived_disc,
@@ -22,7 +22,7 @@ enum class HostLaunchStage : u32 {
     overlay_worker,
     overlay_join,
     plugin_activation,
-    plugin_callback, // one call of one plugin
+    plugin_callback, // one call of a plugin's function
     provider_netplay_commit
 };
 const char* host_launch_timing_stage_name(u32 stage);

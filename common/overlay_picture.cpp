@@ -10,7 +10,7 @@ void draw::clear(OverlayPicture& picture, int width, int height, u32 color) {
     picture.pixels.assign(size_t(width) * size_t(height), color);
 }
 
-// Clips the box to the picture.
+// Fills only the part of the box that is inside the picture.
 void draw::box(PictureView picture, int x, int y, int width, int height, u32 color) {
     const int right = std::min(x + width, picture.width), bottom = std::min(y + height, picture.height);
     x = std::max(x, 0);

@@ -10,7 +10,7 @@ enum class PngData {
     compressed, // small files
 };
 
-// Returns the whole file as bytes. Returns nothing if the size is zero or too large, or if memory is short.
+// Returns the whole file as bytes. The result is empty if the size is zero or too large, or if memory is short.
 std::vector<u8> png_encode(u32 width, u32 height, u32 channels, const u8* pixels, PngData data = PngData::stored);
 
 // Writes the file. Returns false, and leaves no file behind, if it couldn't be written completely.

@@ -26,17 +26,17 @@ private:
     enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
     struct Bracket {
         char kind;
-        int levels; // number of levels outside of the bracket
+        int levels; // nesting level outside of the bracket
     };
 
     const std::string &text_, &name_;
-    std::string prepared_;     // the text so far
+    std::string prepared_;     // the prepared text so far
     size_t taken_ = 0;         // how much of text_ has been copied to prepared_
     size_t at_ = 0, line_ = 0; // the current position, and the start of its line
     int commas_ = 0;           // number of commas between keys in the current line
     std::vector<Bracket> open_;
     bool added_breaks_ = false;
-    bool in_key_ = true; // also true in the name of a table
+    bool in_key_ = true; // true in a key, and in the name of a table
     int levels_ = 0, dots_ = 0;
 
     [[noreturn]] void refuse(const std::string& why) const { throw std::runtime_error(why + "\n --> " + name_); }

@@ -56,9 +56,9 @@ struct BiosProfile {
     std::vector<BiosAlias> bios_aliases;
     std::vector<BiosCopyRegion> copy_regions;
     std::vector<BiosInstallSlot> install_slots;
-    // If not 0, the program can skip what the BIOS shows at power-on.
+    // Physical address of the BIOS's shell, which runs at power-on. If it is 0, the program can't skip the shell.
     u32 shell_entry_phys = 0;
-    // If not 0, the host can handle kernel calls.
+    // Address to which event handlers return when the host calls them. If it is 0, the host can't handle kernel calls.
     u32 deliver_event_ret = 0;
 };
 

@@ -42,7 +42,7 @@ struct WidescreenPackedXSite {
 };
 struct WidescreenCullKeepSite {
     u32 address = 0, expected = 0;
-    u32 result = 0; // 0 or 1
+    u32 result = 0; // result that keeps the object: 0 or 1
 };
 
 // The instructions that AND the screen positions of a face's corners together, and the branch that tests the result.
@@ -53,7 +53,7 @@ struct WidescreenSxyCullSite {
 };
 struct WidescreenCullScaleSite {
     u32 address = 0, expected = 0;
-    u32 operand = 0; // 0 rs, 1 rt
+    u32 operand = 0; // the operand that is scaled: 0 for rs, 1 for rt
     u32 half_extent = 0;
 };
 struct WidescreenAngleSite {
@@ -72,7 +72,7 @@ struct WidescreenAspectCone {
     u32 object_reg = 0, x_reg = 0, z_reg = 0, y_reg = 0;
     u32 hysteresis_pixels = 0;
     u32 queue_reserve = 0;
-    u32 forward_offsets[3] = {0, 2, 4}; // x, z, y
+    u32 forward_offsets[3] = {0, 2, 4}; // offsets of x, z and y
     u32 queue_count_addrs[3] = {};
     u32 queue_capacities[3] = {};
     u32 queue_type_masks[3] = {};
@@ -91,7 +91,7 @@ struct GameConfig {
     std::string region;
     int players = 1;
     std::filesystem::path exe_path;                                    // a PS-X EXE
-    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0 if unknown without the disc
+    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0 if the value can only be read from the disc
     std::vector<std::filesystem::path> discs;
     std::vector<std::string> disc_serials; // one per disc
     bool has_disc_crc = false;
@@ -123,8 +123,8 @@ struct GameConfig {
     std::vector<u32> hot_funcs;
     bool load_charge_batch = false;
     std::vector<u32> load_charge_batch_funcs;
-    std::vector<u32> data_shard_funcs; // [data_shards]
-    bool offer_vulkan = false;         // [video]
+    std::vector<u32> data_shard_funcs; // from the table [data_shards]
+    bool offer_vulkan = false;         // from the table [video]
 
     RuntimeConfig runtime;
 
@@ -163,7 +163,7 @@ struct GameConfig {
     bool ws_nw_phase_backdrop = false;
     std::vector<u32> ws_nw_backdrop_keeps;
     bool ws_nw_textured_edges = false;
-    i32 ws_nw_textured_edge_scale = 0; // 0, or 100 to 400
+    i32 ws_nw_textured_edge_scale = 0; // 100 to 400 percent; 0 stretches to the picture's width
     bool ws_nw_full_mirror = false;
     std::vector<WidescreenSignedBoundSite> ws_signed_x_bound;
 
@@ -176,7 +176,7 @@ struct GameConfig {
     std::vector<u32> ws_cull_plane_nx_sites, ws_cull_xclip_load_sites;
     std::vector<u32> ws_cull_nclip_keep_sites, ws_cull_nclip_exact_sites, ws_cull_branch_keep_sites;
     std::vector<u32> ws_cull_clip_edge_x_load_sites;
-    u32 ws_cull_clip_edge_width = 0; // 0 for the first of the widths below
+    u32 ws_cull_clip_edge_width = 0; // 0 for the first of ws_cull_screen_w_imms
     std::vector<WidescreenMaskedRejectSite> ws_cull_masked_reject;
     std::vector<WidescreenPackedXSite> ws_cull_packed_x;
     std::vector<WidescreenCullKeepSite> ws_cull_keep;

@@ -86,7 +86,7 @@ std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const
     if (!root.has("mod_immediate")) return sites;
     std::set<std::pair<u32, u32>> used;
     for (const Table& row : root.table("mod_immediate").rows("sites")) {
-        const u32 group = u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // both limits are refused below
+        const u32 group = u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // clamped values are refused below
         ModImmediateSite site = {row.hex("address"), row.hex("expected"), group, {}};
         const auto refuse = [&](const std::string& why) {
             fail("{}: mod_immediate site 0x{:08X}: {}", path, site.address, why);

@@ -18,7 +18,7 @@ namespace {
 
 struct Row {
     const char* name;
-    u16 button;      // of the console's pad; stick directions have none
+    u16 button;      // button of the console's pad, or 0 for stick directions
     i32 default_key; // scancode
 };
 

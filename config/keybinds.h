@@ -6,7 +6,7 @@
 
 // Reads the folder's keybinds.ini, or creates it if it is missing. Bindings that aren't in the file stay as they are.
 void psx_keybinds_init(const std::string& folder);
-// Returns false if the file can't be read or written.
+// Writes the bindings to keybinds.ini. Returns false if the file can't be read or written.
 bool psx_keybinds_save();
 
 // Returns the pad's buttons, active low. `keys` is SDL's keyboard state, and players count from 1.
@@ -36,12 +36,13 @@ int psx_keybinds_control_named(const std::string& name);
 
 // --- Bindings that replace a player's own during a session: one control per row, no alternates ---
 enum { KEYBIND_ROWS = 24 };
-// Returns false if there is no such player or control.
+// Sets the player's bindings for the session. `controls` has one control for each row. Returns false if there is no such player
+// or control.
 bool psx_keybinds_set_session_player(int player, const i32* controls);
 void psx_keybinds_clear_session_players();
 
 // --- Keys that mean something else for a while ---
-// Ignores the control until it has been released.
+// Ignores the control for one player until it has been released.
 void psx_keybinds_suppress_control(int player, int control);
 // Ignores the control for all players until it has been released, because the key was used as a hotkey.
 void psx_keybinds_suppress_for_host(int control);

@@ -35,7 +35,7 @@ struct PadFile {
     // Keys that aren't the name of a row.
     std::vector<std::string> unknown;
 
-    // Returns null if the gamepad has neither a layout nor a name of its own.
+    // Returns the gamepad's profile, or null if it has neither a layout nor a name of its own.
     const PadProfile* find(const std::string& guid) const;
 };
 PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int default_deadzone_percent = 10);

@@ -12,7 +12,7 @@ template <typename T> struct Form {
     bool (*read)(const toml::value& in, T& out);
     std::string (*write)(const T& value);
     std::string (*should_be)();
-    // If this returns false, the value is still used, but there is a warning.
+    // Optional. Returns false if the value is accepted, but deserves a warning.
     bool (*is_meant)(const toml::value& in) = nullptr;
 };
 

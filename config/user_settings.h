@@ -84,7 +84,7 @@ struct UserSettings : GameSettings {
     Setting<int> vsync = {1}; // -1 adaptive, 0 off, 1 on, 2 variable refresh rate
     Setting<bool> frame_interpolation;
     Setting<int> frame_interpolation_fps;
-    Setting<int> internal_resolution; // lines, or one of IrLines
+    Setting<int> internal_resolution; // number of lines, or one of IrLines
     Setting<AspectRatio> aspect_ratio;
     Setting<bool> adaptive_view;
 
@@ -104,7 +104,7 @@ struct UserSettings : GameSettings {
     Setting<int> save_state_menu_pad = {2040}; // Back and right shoulder
     Setting<int> fast_forward_pad = {1528};    // Back and left shoulder
     Setting<double> fast_forward_speed = {4};
-    Setting<u8> fast_forward_mode; // 0 while held, 1 toggle
+    Setting<u8> fast_forward_mode; // 0 while the hotkey is held, 1 if the hotkey toggles it
     Setting<int> fast_forward_toggle_pad;
 
     // --- [bios], [memcard] ---
@@ -112,9 +112,10 @@ struct UserSettings : GameSettings {
     Setting<std::filesystem::path> memcard_dir;
 
     // --- [controller] ---
-    Setting<std::string> device[SETTINGS_PLAYERS] = {{"keyboard"}, {"none"}, {"none"}, {"none"}, {"none"}}; // or a gamepad
-    Setting<int> deadzone[SETTINGS_PLAYERS] = {{3277}, {3277}, {3277}, {3277}, {3277}};                     // of 32767
-    Setting<int> shared_deadzone = {3277}; // for players who have none of their own
+    // Each player's device: "keyboard", "none" or a gamepad (see values.h).
+    Setting<std::string> device[SETTINGS_PLAYERS] = {{"keyboard"}, {"none"}, {"none"}, {"none"}, {"none"}};
+    Setting<int> deadzone[SETTINGS_PLAYERS] = {{3277}, {3277}, {3277}, {3277}, {3277}}; // from 0 to 32767
+    Setting<int> shared_deadzone = {3277}; // dead zone of players who have none of their own
     Setting<bool> multitap = {true};
     Setting<bool> multitap_analog = {true};
     Setting<bool> jogcon_force_feedback;
@@ -126,7 +127,7 @@ struct UserSettings : GameSettings {
 
 namespace settings_file {
 
-template <typename T> struct Form; // setting_forms.h
+template <typename T> struct Form; // defined in setting_forms.h
 extern const Form<bool> SWITCH;
 extern const Form<int> CHORD, DEADZONE, DISC_NUMBER, FRAMES, FULLSCREEN, INTERPOLATION_FPS, PAD_MODE, PERCENT, RENDERER,
     RESOLUTION, VSYNC, WINDOW_WIDTH;
@@ -230,7 +231,7 @@ template <typename File> void every_setting(File& file, UserSettings& s) {
 // receives a sentence on each key and value that isn't understood.
 UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {},
                                 std::vector<std::string>* remarks = nullptr);
-// Returns false if the file can't be written. If `error` isn't null, it receives the reason.
+// Saves the settings. Returns false if the file can't be written. If `error` isn't null, it receives the reason.
 bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
 
 // The files that hold the player's choices.

@@ -30,8 +30,8 @@ typedef struct TovelLauncherCDiscVerify {
     i32 identified;
     i32 verdict;
     i32 track_count;
-    i32 fingerprint_ok;   /* also set if no fingerprint is expected */
-    char fingerprint[65]; /* made from the table of contents */
+    i32 fingerprint_ok;   /* set if the fingerprint is correct, or if none is expected */
+    char fingerprint[65]; /* digest of the disc's table of contents */
     char message[400];
     i32 is_raw_dump;       /* set if the host may be able to convert the disc */
     i32 regional_handoff;  /* set if another region's program plays this disc */
@@ -63,7 +63,7 @@ typedef struct TovelLauncherCTpakInfo {
 /* --- What the record of the game points to ------------------------------------------------------------------------ */
 
 typedef struct TovelLauncherCDiscSlot {
-    i32 number;               /* number of the disc; 0 for its position in the list, counted from 1 */
+    i32 number;               /* number of the disc; if 0, its position in the list, counted from 1 */
     const char* label;        /* null for the default, such as "Disc 2" */
     const char* default_path; /* used until the player picks a file */
 } TovelLauncherCDiscSlot;
@@ -106,38 +106,38 @@ typedef struct TovelLauncherCGameInfo {
     i32 expected_crc32_set;
     const u8 (*known_sha256)[32];
     u64 known_sha256_count;
-    const char* const* known_sha1; /* in lower case */
+    const char* const* known_sha1; /* SHA-1 digests in lower case */
     u64 known_sha1_count;
     i32 save_media_offered; /* set for cartridges with a battery */
-    i32 players;            /* 0 for the default of 2 */
+    i32 players;            /* number of players; 0 for the default of 2 */
     i32 msu1_supported;
     const char* msu1_patch_path; /* path of an IPS file */
     const char* msu1_patch_prompt;
     const char* battery_save_path;
 
-    const char* system_name; /* "PLAYSTATION" */
-    const char* system_id;   /* "psx" */
+    const char* system_name; /* name of the console, such as "PLAYSTATION" */
+    const char* system_id;   /* id of the console, such as "psx" */
     const char* config_ini_path;
     const char* binds_path; /* path of keybinds.ini; null if it is in the working folder, like config.ini */
     i32 pad_modes_offered;
     i32 multitap_offered;
-    i32 pad_kind; /* 0 to 2; 2 for games that only support digital pads */
+    i32 pad_kind; /* 2 if the game only supports digital pads, else 0 or 1 */
     i32 mouse_offered;
 
     /* Rows of the video page. */
     i32 view_mode_offered;
-    i32 display_extras_offered; /* offers the window's size */
+    i32 display_extras_offered; /* shows a row for the window's size */
     i32 fmv_filter_offered;
-    i32 linear_filtering_withheld, sample_rate_withheld; /* hide these rows, which are shown by default */
+    i32 linear_filtering_withheld, sample_rate_withheld; /* hide these two rows, which are shown by default */
     i32 renderer_offered;
     i32 internal_resolution_offered;
     i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered, frame_interp_offered;
     i32 audio_extras_offered;
-    i32 bios_named;    /* set if the file must be named `bios_name` */
-    i32 bios_applies;  /* set if the player chooses a BIOS */
+    i32 bios_named;    /* set if the BIOS file must be named `bios_name` */
+    i32 bios_applies;  /* set if the player can choose a BIOS */
     i32 bios_optional; /* set if the game also runs without a chosen BIOS */
 
-    const char* media_noun; /* "Disc" */
+    const char* media_noun; /* word for what the player selects, such as "Disc" */
     const char* const* expected_serials;
     i32 expected_serial_count;
     int (*disc_verify)(const char* path, TovelLauncherCDiscVerify* out); /* returns 1 if it has filled in `out` */
@@ -156,14 +156,14 @@ typedef struct TovelLauncherCGameInfo {
     /* First-run setup and long work. */
     i32 setup_required;
     int (*bios_verify)(const char* path, TovelLauncherCBiosVerify* out);
-    /* Used instead of bios_verify if set. */
+    /* If this is set, it is used instead of bios_verify. */
     int (*bios_verify_for)(void* user, const char* path, const char* game, TovelLauncherCBiosVerify* out);
     void* bios_verify_user;
     const char* bios_name;
     int (*prepare_disc)(const char* in, char* out, size_t out_size, char* message, size_t message_size);
     LauncherMakeFn prepare_disc_with_progress; /* used instead of prepare_disc if set */
     const char *setup_action_label, *setup_action_note;
-    const char* rom_cache_name; /* null for "rom.cfg" */
+    const char* rom_cache_name; /* name of the file that remembers the game's path; null for "rom.cfg" */
     void (*persist_setup)(void* user, const char* game, const char* bios);
     void* persist_setup_user;
     const struct TovelLauncherCModProvider* mod_provider;
@@ -186,7 +186,7 @@ typedef struct TovelLauncherCGameInfo {
 
     i32 rewind_offered, vsync_offered;
     i32 codegen_present;
-    /* Returns 1 if there is a newer version. */
+    /* Returns 1 if there is a newer version of the build tools. */
     int (*toolchain_update_available)(char* installed, char* latest, size_t each_size);
     const char* (*toolchain_repair_note)(void);
 
@@ -199,8 +199,8 @@ typedef struct TovelLauncherCGameInfo {
     i32 host_shortcuts_offered;
     const char* const* host_shortcut_labels;
     i32 host_shortcut_count;
-    const i32* key_defaults;       /* scancodes */
-    const i32* pad_chord_defaults; /* 1000 plus a mask of buttons */
+    const i32* key_defaults;       /* default keys, as scancodes */
+    const i32* pad_chord_defaults; /* default button combinations, each as 1000 plus a mask of buttons */
     i32 fast_forward_speed, fast_forward_max;
 
     const TovelLauncherCDiscSlot* disc_roster;
@@ -219,7 +219,7 @@ typedef struct TovelLauncherCGameInfo {
     void (*view_changed)(int entering, int view);
     int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* progress_user);
     const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress, *bios_prepare_done;
-    i32 direct_shortcut; /* 1 + the shortcut for which the title names a single button, or 0 */
+    i32 direct_shortcut; /* 1 + the number of the shortcut that the title puts on a single gamepad button, or 0 */
     TovelLauncherCChoices texture_filters;
     const TovelLauncherCKnownDump* known_dumps;
     i32 known_dump_count;
@@ -290,7 +290,7 @@ typedef struct TovelLauncherCSettings {
     /* Set if the player hasn't chosen a gamepad, so that any gamepad will do. `source` applies until there is one. */
     i32 any_pad[LAUNCHER_PLAYERS];
 
-    i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
+    i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* keys, as scancodes */
     i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* gamepad inputs as numbers (model/input.h) */
     i32 assist_enabled;
     i32 fast_forward_speed; /* in units of fast_forward_scale */
@@ -303,7 +303,7 @@ typedef struct TovelLauncherCSettings {
     i32 disc_selected; /* number of the disc, or 0 if the title has only one */
 
     char memcard_path[2][512];
-    i32 memcard_enabled[2]; /* 1 on, -1 off */
+    i32 memcard_enabled[2]; /* 1 if the card is enabled, -1 if it isn't */
     char audio_device[128];
 
     i32 mouse_source; /* set if the first player uses keyboard and mouse */
@@ -323,10 +323,11 @@ typedef struct TovelLauncherCSettings {
     i32 affine_filter;
 
     char solar_zip[16], solar_country[8];
-    i32 solar_source, solar_manual_step, solar_full_sun; /* source: 0 live, 1 fixed; step: 0 to 8; full sun: in W/m2 */
+    /* The source is 0 for live values, and 1 for a fixed one. The manual step is from 0 to 8. The full sun is in W/m2. */
+    i32 solar_source, solar_manual_step, solar_full_sun;
     i32 display_layout;
     i32 multitap, multitap_analog;
-    i32 rewind_depth, rewind_interval; /* number of states, and frames between them */
+    i32 rewind_depth, rewind_interval; /* number of savestates, and number of frames between them */
     char shader_path[512];
     i32 fmv_filter, vsync;
 
@@ -362,7 +363,7 @@ enum {
 int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                               const void* reserved, const char* rom_path, char* out_path, size_t out_size);
 void tovel_launcher_set_preserve_sdl(int preserve);      /* leaves SDL initialized for the game */
-int tovel_launcher_relaunch_exe(char* out, size_t size); /* returns 0 if there is none */
+int tovel_launcher_relaunch_exe(char* out, size_t size); /* returns 0 if there is no program to start */
 
 /* Writes a "[boot-timing]" line to standard error if PSX_LAUNCHER_BOOT_TIMING is set. */
 void launcher_boot_timing_mark(const char* label);

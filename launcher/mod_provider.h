@@ -19,8 +19,8 @@ typedef struct TovelLauncherCModPackage {
     i32 link_count;
     char description[512], license[64], source_name[128], source_url[256];
     char notice[256];
-    i32 any_enabled;  /* set if one of its features is enabled */
-    i32 option_count; /* number of options, including those of its features */
+    i32 any_enabled;  /* set if one of the package's features is enabled */
+    i32 option_count; /* number of options, including those of the package's features */
     i32 removable;
     i32 has_notice;
 } TovelLauncherCModPackage;
@@ -34,11 +34,11 @@ typedef struct TovelLauncherCModFeature {
     char description[512], source_name[128], source_url[256], group[96];
     char diagnostic[256]; /* the first diagnostic about this feature */
     i32 enabled, option_count, has_diagnostic;
-    i32 camera_controls; /* set if it uses the camera's keys */
+    i32 camera_controls; /* set if the feature uses the camera's keys */
     i32 hidden;
     i32 channel;
-    i32 quick;     /* set if it is listed among the quick mods */
-    i32 vsync_off; /* set if it requires VSync to be off */
+    i32 quick;     /* set if the feature is listed among the quick mods */
+    i32 vsync_off; /* set if the feature requires VSync to be off */
 } TovelLauncherCModFeature;
 
 enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER, MOD_OPTION_TEXT };
@@ -96,7 +96,7 @@ typedef struct TovelLauncherCModProvider {
     int (*feature_set_option)(void* user, const char* package, const char* feature, const char* option, const char* value);
     int (*diagnostic_count)(void* user, const char* package, const char* feature);
     int (*diagnostic_get)(void* user, const char* package, const char* feature, int index, TovelLauncherCModDiagnostic* out);
-    const char* package_extension; /* null for ".psxmod" */
+    const char* package_extension; /* file name extension of packages; null for ".psxmod" */
     const char* package_file_description;
     int (*commit_netplay)(void* user, const char* game); /* applies only mods that a match allows */
     int (*feature_resource_count)(void* user, const char* package, const char* feature);

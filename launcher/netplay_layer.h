@@ -1,7 +1,7 @@
 /* The session layer for playing over the net, as the online pages see it: a table of functions.
  *
  * Every function takes the table's user data first, and may be null. Without a table, the online pages aren't offered. Strings
- * are NUL-terminated. "0: ok" marks functions that return 0 on success. This header is valid C. */
+ * are NUL-terminated. This header is valid C. */
 #ifndef LAUNCHER_NETPLAY_LAYER_H
 #define LAUNCHER_NETPLAY_LAYER_H
 
@@ -90,11 +90,11 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*is_host)(void* user);
     int (*member_count)(void* user);
     int (*member_get)(void* user, int index, TovelLauncherCNetplaySeat* out);
-    int (*move_member)(void* user, int from, int to); /* 0: ok */
+    int (*move_member)(void* user, int from, int to); /* returns 0 on success */
     void (*unused_21)(void);
     void (*unused_22)(void);
     int (*set_ready)(void* user, int ready);
-    int (*start)(void* user, const TovelLauncherCSettings* settings); /* 0: ok */
+    int (*start)(void* user, const TovelLauncherCSettings* settings); /* returns 0 on success */
     int (*launch_pending)(void* user);
     int (*launch_ack)(void* user);
     int (*launch_take)(void* user, TovelLauncherCNetplayLaunch* out);
@@ -119,28 +119,28 @@ typedef struct TovelLauncherCNetplayCallbacks {
     /* Reads a match that was arranged elsewhere from its text. Returns 0 on success. Otherwise, `reason` may say why it
      * failed. */
     int (*launch_record_parse)(void* user, const char* record, char* reason, int reason_size);
-    int (*launch_record_settle)(void* user, TovelLauncherCNetplayLaunch* out); /* 0: ok */
+    int (*launch_record_settle)(void* user, TovelLauncherCNetplayLaunch* out); /* returns 0 on success */
     const char* (*launch_record_error)(void* user);
     void (*unused_49)(void);
     void (*transfer_cancel)(void* user);
-    int (*transfer_percent)(void* user); /* -1 if there is no transfer */
+    int (*transfer_percent)(void* user); /* returns -1 if nothing is being transferred */
     int (*transfer_error)(void* user, char* out, int size);
     int (*lobby_kinds_offered)(void* user);
-    int (*lobby_kind_get)(void* user); /* 0 standard, 1 linked consoles */
+    int (*lobby_kind_get)(void* user); /* returns 0 for standard lobbies, 1 for linked consoles */
     int (*lobby_kind_set)(void* user, int kind);
     int (*plan_changed)(void* user);
     int (*plan_count)(void* user);
     int (*plan_get)(void* user, int index, TovelLauncherCNetplayPlanEntry* out);
     int (*plan_missing_count)(void* user);
-    int (*download_all)(void* user); /* 0: ok */
+    int (*download_all)(void* user); /* returns 0 on success */
     int (*downloads_supported)(void* user);
-    int (*download)(void* user, int index);       /* 0: ok, -2: busy */
-    int (*download_state)(void* user, int index); /* -2: failed */
+    int (*download)(void* user, int index);       /* returns 0 on success, or -2 if another download is running */
+    int (*download_state)(void* user, int index); /* returns -2 if the download has failed */
     int (*request_seat)(void* user, int seat);
-    int (*request_swap)(void* user, int seat); /* 0: ok */
+    int (*request_swap)(void* user, int seat); /* returns 0 on success */
     int (*swap_request_get)(void* user, char* name, int size, int* seat);
     int (*swap_answer)(void* user, int accept);
-    int (*swap_result)(void* user); /* 1 waiting, -1 declined */
+    int (*swap_result)(void* user); /* returns 1 while the other player hasn't answered, or -1 if they declined */
     void (*swap_result_clear)(void* user);
     int (*spectators_allowed_get)(void* user);
     int (*spectators_allowed_set)(void* user, int on);
@@ -149,37 +149,37 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*unused_74)(void);
     void (*unused_75)(void);
     int (*spectator_base)(void* user, int zero);
-    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1 leaves a value unchanged */
+    int (*memcard_offer)(void* user, int has_card, int offers_it); /* a value of -1 leaves the setting unchanged */
     int (*guest_cards_allowed)(void* user);
     int (*guest_cards_set)(void* user, int on);
     int (*room_chat_count)(void* user);
-    int (*room_chat_send)(void* user, const char* text); /* 0: ok */
+    int (*room_chat_send)(void* user, const char* text); /* returns 0 on success */
     int (*room_chat_get)(void* user, int index, TovelLauncherCNetplayChatLine* out);
     int (*host_may_spectate)(void* user);
     int (*online_count)(void* user);
     int (*online_get)(void* user, int index, TovelLauncherCNetplayOnlinePlayer* out);
     int (*server_chat_count)(void* user);
-    int (*server_chat_send)(void* user, const char* text); /* 0: ok */
+    int (*server_chat_send)(void* user, const char* text); /* returns 0 on success */
     int (*server_chat_get)(void* user, int index, TovelLauncherCNetplayChatLine* out);
     int (*name_rejected)(void* user, const char* text);
     int (*signin_offered)(void* user);
-    int (*signin_begin)(void* user); /* 0: ok */
-    int (*auth_state)(void* user);   /* 1 checking or waiting, 2 signed in, 3 not */
+    int (*signin_begin)(void* user); /* returns 0 on success */
+    int (*auth_state)(void* user);   /* returns 1 while checking or waiting, 2 if signed in, 3 if not */
     const char* (*account_name)(void* user);
     const char* (*account_handle)(void* user);
     const char* (*signin_error)(void* user);
     void (*sign_out)(void* user);
-    int (*account_name_set)(void* user, const char* text); /* 0: ok */
-    /* 0: ok */
+    int (*account_name_set)(void* user, const char* text); /* returns 0 on success */
+    /* Returns 0 on success. */
     int (*report)(void* user, const char* const* message_ids, int count, const char* reason, const char* note);
     int (*push_blocks)(void* user, const char* text);
-    int (*list_scope)(void* user, int scope); /* 1 LAN, 2 online */
+    int (*list_scope)(void* user, int scope); /* `scope` is 1 for LAN lobbies, 2 for online ones */
     int (*automatch_offered)(void* user);
     int (*queue_count)(void* user);
     int (*queue_get)(void* user, int index, TovelLauncherCNetplayQueue* out);
-    int (*queue_join)(void* user, const char* id); /* 0: ok */
+    int (*queue_join)(void* user, const char* id); /* returns 0 on success */
     int (*queue_leave)(void* user);
-    int (*match_state)(void* user); /* 1 queued, 2 offered, 3 waiting for the other */
+    int (*match_state)(void* user); /* returns 1 in the queue, 2 after an offer, 3 after accepting it */
     int (*queue_seconds)(void* user);
     int (*queue_waiting)(void* user);
     int (*match_offer_get)(void* user, TovelLauncherCNetplayMatchOffer* out);

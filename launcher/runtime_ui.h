@@ -23,7 +23,7 @@ struct TovelRuntimeUiItem {
     // One line, shown while the row is selected. If it is null, the line explains how to use the menu.
     const char* help;
     u32 kind;
-    i32 min, max, step;         // for ranges, and for choices without values
+    i32 min, max, step;         // for ranges, and for choices without `choice_values`
     const char* const* choices; // labels of the choices
     u64 choice_count;
     const i32* choice_values; // null if the values count up from `min`
@@ -179,7 +179,7 @@ enum : u32 { UI_VIEW_FIXED = 2, UI_VIEW_ADAPTIVE = 4 };
 struct TovelRuntimeUiStandardDesc : TovelRuntimeUiDesc {
     u64 pages;
     u32 view_modes;                                          // UI_VIEW_ bits, in addition to the console's own view
-    const char *native_label, *fixed_label, *adaptive_label; // null for the defaults
+    const char *native_label, *fixed_label, *adaptive_label; // null for the default labels
     i32 window_scale_max, resolution_scale_max;              // 0 for the default of 8
     const TovelRuntimeUiItem* extra_items;                   // added after the standard rows
     u64 extra_count;

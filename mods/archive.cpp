@@ -69,7 +69,7 @@ static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
 bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out) {
     out.clear();
     if (expected_size / 1032 > size) return false; // no stream grows to more than 1,032 times its size
-    out.resize(expected_size + 1);                 // one more, to notice a stream that is too long
+    out.resize(expected_size + 1);                 // one byte more, to notice a stream that is too long
     z_stream stream = {};
     if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return false;
     stream.next_in = const_cast<u8*>(data);

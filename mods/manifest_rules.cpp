@@ -204,7 +204,7 @@ static void read_fields(const ManifestReader& manifest, const Entry& entry, ModP
     manifest.need_version(4, "sparse patch fields require format_version 4");
     const std::vector<Entry> fields = entry.rows("fields", MOST_PATCHES);
     require(!fields.empty(), "sparse patch fields must not be empty");
-    std::map<u64, u64> taken; // begin -> end
+    std::map<u64, u64> taken; // ranges of the fields read so far: begin -> end
     for (const Entry& item : fields) {
         item.require_known_keys({"offset", "replace", "option", "encoding", "addend"},
                                 "sparse patch field has unknown field: ");

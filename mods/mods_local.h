@@ -82,7 +82,7 @@ bool load_mod_media(const std::filesystem::path& path, const std::string& format
 // --- The plan (plan_content.cpp, collisions.cpp, plan_text.cpp) ---
 struct PlanContext {
     const ModPackageManager& manager;
-    const std::map<std::string, const ModPackage*>& active; // by id
+    const std::map<std::string, const ModPackage*>& active; // the active packages by id
     const std::map<std::string, ModSelection>& selections;
     bool defer_prepared_media;
 };

@@ -35,7 +35,7 @@ struct ModTarget {
     std::string game_id, exe_sha256, disc_sha256;
 };
 
-struct ModRequirement { // one [[dependency]]
+struct ModRequirement { // an entry of [[dependency]] in the manifest
     std::string id, version;
 };
 
@@ -45,7 +45,7 @@ struct ModFeature {
     ModChannel channel = ModChannel::stable;
     bool default_enabled = false;
     bool hidden = false;
-    bool legacy = false; // stands for a package that declares no features
+    bool legacy = false; // set if the feature stands for a package that declares no features
     bool quick = false;  // the launcher also lists the feature under "Quick Mods"
     bool host_only = false;
     bool vsync_off = false;
@@ -68,9 +68,9 @@ struct ModOption {
 // A file or folder that a feature needs.
 struct ModResource {
     std::string feature, id, label, description, file_patterns, file_description, texture_game_id;
-    std::string format = "file"; // file, directory, folder, psx-disc, n64-rom
+    std::string format = "file"; // one of file, directory, folder, psx-disc, n64-rom
     bool required = false;
-    i64 size = 0; // only for verified media, like the digest
+    i64 size = 0; // only set for verified media, like the digest
     std::string sha256;
     std::string shared_source;
     bool input_only = false; // only an input for the package's preparer, and never in the plan
@@ -93,7 +93,7 @@ struct ModFeatureRequirement {
 };
 
 struct ModPatchField {
-    i64 offset = 0;          // inside the guard
+    i64 offset = 0;          // offset of the field in the guard
     std::vector<u8> replace; // the new bytes; if empty, `option` supplies the value
     std::string option;
     ModValueEncoding encoding = ModValueEncoding::u8;

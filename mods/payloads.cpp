@@ -9,7 +9,7 @@ ModPayloads::Bytes ModPayloads::get(const fs::path& file, u64 offset, const std:
     std::error_code unsized, undated;
     const u64 size = fs::file_size(file, unsized);
     const fs::file_time_type changed = fs::last_write_time(file, undated);
-    if (unsized || undated) return load(); // reports the error
+    if (unsized || undated) return load(); // load() reports the error
     Entry& entry = entries_[{file, offset, sha256}];
     if (!entry.bytes || entry.file_size != size || entry.changed != changed) entry = {size, changed, load()};
     return entry.bytes;

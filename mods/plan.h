@@ -12,15 +12,15 @@ struct ModResolution {
     // Replaces the bytes of `expected`: either all of them, or single fields.
     struct Write {
         struct Field {
-            u64 offset = 0; // inside `expected`
+            u64 offset = 0; // offset of the field in `expected`
             std::vector<u8> bytes;
             bool operator==(const Field&) const = default;
         };
         ModPatchTarget target = ModPatchTarget::main_exe;
         u64 address = 0;
         std::vector<u8> expected;
-        std::vector<u8> replace;   // empty when there are fields
-        std::vector<Field> fields; // ascending, without overlaps
+        std::vector<u8> replace;   // empty if single fields are replaced
+        std::vector<Field> fields; // sorted by offset, without overlaps
         std::string package, feature;
     };
     struct Overlay {

@@ -11,7 +11,7 @@ struct CrashInfo {
     u64 fault_address; // for SIGSEGV and SIGBUS, the address that was accessed
     u64 instruction_pointer;
     u64 stack_pointer;
-    u64 stack_lowest, stack_end; // of the faulting thread or fiber
+    u64 stack_lowest, stack_end; // bounds of the stack of the faulting thread or fiber
     u64 rax, rcx, rdx, r8, r9;   // 0 on processors other than x86-64
     int thread_id;
 };

@@ -28,7 +28,8 @@ static void outlive_server(SDL_Window* window) {
     void* x11 = display ? dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD) : nullptr; // SDL has loaded it
     if (!x11) return;
     const auto on_error = reinterpret_cast<decltype(&XSetIOErrorHandler)>(dlsym(x11, "XSetIOErrorHandler"));
-    const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // new in 2020
+    // This function is missing in versions of libX11 from before 2020.
+    const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler"));
     s_unlock = reinterpret_cast<decltype(&XUnlockDisplay)>(dlsym(x11, "XUnlockDisplay"));
     if (on_error && then && s_unlock) {
         on_error(request_exit);

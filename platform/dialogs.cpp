@@ -76,7 +76,7 @@ void FileDialog::open(FileChoice what, const std::string& title, const std::vect
     const bool inside = !start.ends_with('/') && std::filesystem::is_directory(start, error);
     ProcessStart with;
     with.arguments = program->ask(what, title, filters, inside ? start + '/' : start);
-    with.errors = ProcessOutput::discarded; // the toolkit prints its own remarks there
+    with.errors = ProcessOutput::discarded; // discards the warnings that the dialog's toolkit prints
     if (process_.start(with)) state_ = DialogState::open;
 }
 

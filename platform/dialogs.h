@@ -11,7 +11,7 @@ struct FileFilter {
 bool dialogs_available(); // if false, every dialog fails
 
 enum class FileChoice { open_file, open_folder, save_file };
-enum class DialogState { open, chosen, canceled, failed }; // failed: the player never saw the dialog
+enum class DialogState { open, chosen, canceled, failed }; // `failed` means that the player never saw the dialog
 
 // A dialog that doesn't block the program's own window.
 class FileDialog {

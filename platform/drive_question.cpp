@@ -30,7 +30,7 @@ void answer(std::packaged_task<void()> work) {
     WaitingThread own;
     while (work.valid()) {
         work();
-        work = {}; // the work may hold open files
+        work = {}; // freed at once, because the work may hold open files
         std::unique_lock lock(s_mutex);
         if (s_waiting) return;
         s_waiting = &own;

@@ -19,7 +19,7 @@ static constexpr size_t guard_bytes = 64 * 1024;
 struct PsxFiber {
     void (*entry)(void*);
     void* param;
-    void* mapping; // guard and stack; null for the thread's own stack
+    void* mapping; // memory of the guard and the stack; null for the thread's own stack
     size_t mapping_bytes;
     uintptr_t stack_lowest, stack_end;
 #if OWN_SWITCH

@@ -181,7 +181,7 @@ static bool rename_to_new(const char* from, const char* to) {
 // Follows a player's symbolic link, so that the file that it points to is replaced, and not the link.
 static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
-static constexpr int NOT_A_FILE = -1; // not an errno value
+static constexpr int NOT_A_FILE = -1; // result of replace(); differs from all errno values
 
 // Sets the file's mode, unless it is already right: setting it fails on file systems where all files have the same mode.
 static bool set_mode(int file, mode_t mode) {
@@ -265,7 +265,8 @@ bool copy_whole(const std::string& from, const std::string& to) {
     fs::remove_all(part, ignored);
     fs::copy(from, part, fs::copy_options::recursive, error);
     keep_date(from, part);
-    std::error_code end_of_files; // set at once if `part` is a single file
+    // An error ends the loop. If `part` is a single file, that happens at once, because there are no entries to visit.
+    std::error_code end_of_files;
     for (fs::recursive_directory_iterator at(part, end_of_files), end; !end_of_files && at != end; at.increment(end_of_files))
         keep_date(fs::path(from) / at->path().lexically_relative(part), at->path());
     if (!error) fs::rename(part, to, error);

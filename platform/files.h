@@ -9,7 +9,7 @@
 #include <vector>
 
 bool file_exists(const std::string& path); // true for regular files, and for links to them
-i64 file_size(const std::string& path);    // -1 if it isn't a regular file
+i64 file_size(const std::string& path);    // returns -1 if the path isn't a regular file
 // Returns whether the path is a regular file or a block device. Opening anything else, such as a pipe, may block, and reading
 // it may never end.
 bool is_file_or_drive(const std::string& path);

@@ -31,7 +31,7 @@ enum class Stage {
 struct Client {
     Stage stage = Stage::gone;
     int socket = -1;
-    u64 since = 0;   // when the stage began
+    u64 since = 0;   // time at which the current stage began
     size_t used = 0; // bytes received of the line, or sent of the answer
     char line[LINE_BYTES];
     std::string answer;
@@ -49,13 +49,13 @@ struct LineServer {
     Client clients[MOST_CLIENTS];
 
     // --- Both threads ---
-    int wake = -1; // event descriptor
+    int wake = -1; // event descriptor that wakes the server's thread
     std::atomic<bool> running = true;
-    std::atomic<bool> waits = false; // `question` hasn't been taken yet
+    std::atomic<bool> waits = false; // set while `question` hasn't been taken yet
     std::mutex mutex;
     char question[LINE_BYTES];
     u64 number = 0, taken = 0; // numbers of the latest question, and of the one that is being answered
-    bool has_answer = false;   // `answer` is ready to be sent
+    bool has_answer = false;   // set if `answer` is ready to be sent
     std::string answer;
 };
 

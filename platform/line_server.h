@@ -24,7 +24,7 @@ LineServer* line_server_start(const LineServerOptions& options, std::string* err
 void line_server_stop(LineServer* server); // still sends answers that are ready
 
 // --- For the thread that answers ---
-enum { LINE_BYTES = 8192 }; // with the closing NUL; a longer line is cut
+enum { LINE_BYTES = 8192 }; // size of a line with its closing NUL; longer lines are cut
 // Gets the next line. Returns false if no line is waiting. Each line has to be answered before the next one is taken.
 bool line_server_take(LineServer* server, char (&line)[LINE_BYTES]);
 // Answers the line that was taken last. `text` may get an old buffer in exchange, which can be reused.

@@ -156,7 +156,7 @@ int current_thread_id() { return static_cast<int>(syscall(SYS_gettid)); }
 // The thread that is asked for its stack. Both that thread and the caller try to set this back to 0: if the thread is first, it
 // answers; if the caller is, the request has timed out.
 static std::atomic<int> s_asked_thread;
-static std::atomic<int> s_answer; // frames found; -1 until then
+static std::atomic<int> s_answer; // number of frames found; -1 until the thread has answered
 static u64 s_answer_frames[most_frames];
 
 static void answer_stack_request(int, siginfo_t*, void* context) {

@@ -13,7 +13,7 @@ struct LoadedModule {
     u64 base;             // address of the file's first byte
     u64 end;              // address after the last mapped byte
     u64 text_lo, text_hi; // the executable part
-    char path[512];       // cut if longer
+    char path[512];       // path of the file, cut if it is too long
 };
 
 // Fills `out` with the program, which comes first, and its libraries. Returns their number.

@@ -51,7 +51,7 @@ static void reset_signals(const sigset_t& mask) {
     const rlimit file_size = {launch.largest_file, launch.largest_file};
     if (launch.largest_file) {
         setrlimit(RLIMIT_FSIZE, &file_size);
-        signal(SIGXFSZ, SIG_DFL); // our own parent may have let us ignore it
+        signal(SIGXFSZ, SIG_DFL); // otherwise the program could inherit that the signal is ignored
     }
 
     const int nothing = open("/dev/null", O_RDONLY);
@@ -75,7 +75,8 @@ static void end_group(int number) {
 }
 
 void process_end_all_with_starter() {
-    int number = 0; // 0 if this tool was started by hand
+    // The signal that the kernel sends when the starter ends, or 0 if this tool was started by hand.
+    int number = 0;
     if (prctl(PR_GET_PDEATHSIG, &number) != 0 || !number || getpgrp() != getpid()) return;
     signal(SIGTERM, end_group);
     prctl(PR_SET_PDEATHSIG, SIGTERM);

@@ -14,7 +14,7 @@ struct ProcessStart {
     std::vector<std::string> environment;           // "NAME=value"; added to this program's variables, or replaces them
     ProcessOutput output = ProcessOutput::captured; // for standard output
     ProcessOutput errors = ProcessOutput::captured; // for standard error; if both are captured, they share one stream
-    u64 largest_file = 0;                           // in bytes; writing a larger file kills the program. 0 for no limit
+    u64 largest_file = 0;                           // in bytes, or 0 for no limit; writing a larger file kills the program
     bool low_priority = false;
     bool stays_with_us = false; // stays in this program's process group, so that killing the group ends both
 };
@@ -63,7 +63,7 @@ std::string process_become(const std::vector<std::string>& arguments, const std:
 
 struct ProcessResult {
     bool started = false;
-    bool timed_out = false; // the program was killed
+    bool timed_out = false; // set if the program was killed because it took too long
     int exit_code = -1;
     std::string output; // at most `output_limit` bytes; the rest is read and dropped
     std::string error;  // why the program couldn't start
@@ -72,7 +72,7 @@ struct ProcessResult {
 // What this process has used since it was started.
 struct ProcessFigures {
     u32 page_faults;
-    u32 read_kib; // from disks
+    u32 read_kib; // KiB read from disks
 };
 ProcessFigures process_figures();
 

@@ -11,8 +11,8 @@ struct SharedFile {
     i64 size = -1;        // -1 if there was no regular file
     FolderId folder = {}; // the folder that held the file
     i64 changed_ns = 0, written_ns = 0;
-    bool settled = false;  // the times are so old that any new write changes them
-    bool was_held = false; // another program had locked the file at the last attempt to write
+    bool settled = false;  // set if the times are so old that any new write would change them
+    bool was_held = false; // set if another program had locked the file at the last attempt to write
 };
 
 FileRead read_shared_file(SharedFile& file, u64 limit, std::string* error = nullptr);

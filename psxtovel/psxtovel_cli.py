@@ -25,14 +25,15 @@ HERE = Path(__file__).resolve().parent
 # The length of the profiling run in seconds of the game, and the exit code of run_exe after that time.
 TRAINING_SECONDS, TIME_IS_OVER = "60", 124
 FILES = {"game": "16", "bios": "8"}  # how many C files the functions are spread over
-COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
+# In order of preference, as in runtime/codegen_host/toolchain.cpp.
+COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))
 SOURCES = (".c", ".cpp", ".h", ".S", ".ld", ".py", "CMakeLists.txt")
 NOT_SOURCES = ("generated", "toolchain")
 OWN_TITLE = "guest/title/game.toml"
 # Contains the path of a game.toml if the program plays another title. It is beside that program, and beside the title's
 # translated code.
 TITLE_FILE = "game.cfg"
-WRONG_DISC = 3  # exit code
+WRONG_DISC = 3  # exit code if the disc isn't the one that game.toml describes
 
 
 class Failure(Exception):
@@ -84,7 +85,8 @@ def configure(build, *settings):
         raise Failure("cmake or a C++ compiler isn't installed")
     root = ARGUMENTS.project_root
     sources = root / "generated" if any(root.glob("generated/*_dispatch.c")) else ""
-    tools = {"CC": found[0], "CXX": found[1]}  # cmake reads these, and the generator, only for a new build folder
+    # CMake only reads the compilers and the generator when it sets up a new build folder.
+    tools = {"CC": found[0], "CXX": found[1]}
     if shutil.which("ninja"):
         tools["CMAKE_GENERATOR"] = "Ninja"
     run("cmake", "-S", root, "-B", build, *fresh(build), "-DCMAKE_BUILD_TYPE=Release", f"-DGENERATED_SOURCES={sources}", *settings,
@@ -198,7 +200,8 @@ def copy_players_files(old, new):
         is_cached = any(folder.name.endswith("cache") for folder in file.relative_to(old).parents)
         if file.is_file() and not is_program(file) and not is_cached and not place.exists():
             place.parent.mkdir(parents=True, exist_ok=True)
-            shutil.copy2(file, f"{place}.part")  # a partial copy would never be replaced
+            # Copies to another name first, because a partial copy would never be replaced.
+            shutil.copy2(file, f"{place}.part")
             os.replace(f"{place}.part", place)
 
 
@@ -230,8 +233,9 @@ def install():
     build = choose_build()
     folder = players_folder()
     folder.mkdir(parents=True, exist_ok=True)
-    with contextlib.suppress(OSError):  # not every network disk supports this
-        fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)  # until this process ends, in case ./play was started twice
+    with contextlib.suppress(OSError):  # not every network disk supports locks
+        # The lock is held until this process ends, in case ./play was started twice.
+        fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)
     if not (folder / target).exists():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
     for left in folder.glob(".new*"):  # left by an installation that was killed
@@ -239,18 +243,19 @@ def install():
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new_folder:
         new = Path(new_folder)
         if fresh(build):
-            configure(build)  # otherwise cmake would look for the files in the folder's old place
+            configure(build)  # if the folder was moved, cmake would look for the files in its old place
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
         title = build / "bin" / TITLE_FILE
         if title.exists():
             shutil.copy2(title, new)
         files = [file for file in new.rglob("*") if not file.is_dir()]
-        for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):  # the program and its title last
+        # Replaces the program and its title file last.
+        for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):
             place = folder / file.relative_to(new)
             place.parent.mkdir(parents=True, exist_ok=True)
             shutil.move(file, place)  # works even if the player keeps mods on another disk
         for mod in (folder / "mods/bundled").glob("*/"):
-            if not (new / mod.relative_to(folder)).exists():  # the program no longer has it
+            if not (new / mod.relative_to(folder)).exists():  # the new version no longer has this mod
                 shutil.rmtree(mod)
         if not title.exists():
             (folder / TITLE_FILE).unlink(missing_ok=True)
@@ -267,7 +272,7 @@ def end_all_with_starter():
     get_signal, set_signal, number = 2, 1, ctypes.c_int()  # PR_GET_PDEATHSIG, PR_SET_PDEATHSIG
     prctl = ctypes.CDLL(None).prctl
     if prctl(get_signal, ctypes.byref(number)) or not number.value or os.getpgrp() != os.getpid():
-        return  # started by hand
+        return  # this program was started by hand
 
     def end_group(*_):
         signal.signal(signal.SIGTERM, signal.SIG_DFL)

@@ -271,7 +271,7 @@ TEST_F(AudioPump, DiscardsPendingSoundOnAResync) {
     frame();
     frame();
     std::vector<i16> expected = counted(735 + 500 + 735 + 1, 735 + 500 + 2 * 735);
-    const std::vector<i16> heard = played(); // the first frame may have left the queue by then
+    const std::vector<i16> heard = played(); // the device may have taken the first frame before the resync
     ASSERT_GE(heard.size(), expected.size());
     EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
 }
@@ -299,7 +299,7 @@ TEST_F(AudioPump, MutesSkippedMoviesAndFadesBackIn) {
     host_volume_set(50);
     frame();
     for (int i = 0; i < 5; ++i) frame(true);
-    for (int i = 0; i < 8; ++i) frame(); // still silent
+    for (int i = 0; i < 8; ++i) frame(); // the sound stays muted during these frames
     for (int i = 0; i < 4; ++i) frame();
     const std::vector<i16> heard = played();
     // One frame at the player's volume, one that fades out, and four after the silence, which fade in for 40 ms. Zeros at the

@@ -47,7 +47,7 @@ void make_known(const fs::path& file) {
 
 TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     const TempFolder folder;
-    const fs::path bios = folder.path / "other.bin", cache = "bin/cache"; // beside the program
+    const fs::path bios = folder.path / "other.bin", cache = "bin/cache"; // the cache is beside the program
     // Parallel runs of this test share the cache folder, so they take turns.
     const int program = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     ASSERT_EQ(flock(program, LOCK_EX), 0);
@@ -73,7 +73,7 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     ASSERT_NE(expected.find("cycles="), std::string::npos) << expected;
     const std::vector<std::string> without_compiler = {"PATH=/nowhere"};
     const Played played = play(bios, {"--overlays", cache}, without_compiler);
-    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // a warning comes first
+    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // the output begins with a warning
     EXPECT_GE(played.about_bios, "bios: 1");
 
     for (auto& file : fs::recursive_directory_iterator(cache))

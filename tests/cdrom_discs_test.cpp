@@ -59,9 +59,9 @@ TEST_F(CdromDiscs, AreChangedWhileTheLidIsOpen) {
     EXPECT_EQ(listen(), (Said{FAILED, {0x11, 0x08}, 5000}));
     EXPECT_EQ(status(), Bytes{0x11});
     EXPECT_EQ(ask(READ), Bytes{0x11});
-    EXPECT_EQ(wait(cdrom_has_disc), LID_CYCLES - 3 * 5000); // less the time of three interrupts
+    EXPECT_EQ(wait(cdrom_has_disc), LID_CYCLES - 3 * 5000); // the three answers above took 5000 cycles each
     EXPECT_EQ(flag(), NOTHING);                             // the read has ended
-    EXPECT_EQ(status(), Bytes{0x12});                       // reported once more, in case the guest missed the open lid
+    EXPECT_EQ(status(), Bytes{0x12});                       // the open lid is reported once more, in case the guest missed it
     EXPECT_EQ(status(), Bytes{0x02});
     ask(GET_ID);
     EXPECT_EQ(listen().answer, (Bytes{0x02, 0, 0x20, 0, 'S', 'C', 'E', 'E'}));

@@ -88,7 +88,7 @@ TEST_F(CdromReading, ReturnsTheDiscsData) {
         EXPECT_EQ(ask(GET_DATA_LOCATION), (Bytes{0x00, 0x03, 0x25, 0x02, 0, 0, u8(raw ? 0x08 : 0), 0}));
     }
     power_on(image);
-    start(DOUBLE_SPEED, 400000); // past the end
+    start(DOUBLE_SPEED, 400000); // past the end of the disc
     listen();
     EXPECT_EQ(take_sector(), Bytes(2048));
 }
@@ -221,7 +221,7 @@ TEST_F(CdromReading, ContinuesOnceAMissingImageIsBack) {
     }
 
     lose(packed, folder.path / "safe");
-    g_cdrom_wait_for_file = nullptr; // nothing waits for the file to come back
+    g_cdrom_wait_for_file = nullptr; // the drive doesn't wait until the file is back
     Said said;
     do said = listen();
     while (said.kind == DATA_READY); // skips sectors that were unpacked before the file was lost
@@ -248,7 +248,7 @@ TEST_F(CdromReading, ReadsWarmRoutesFaster) {
     power_on(image);
     const i32 lbas[] = {60, 70};
     cdrom_register_warm_route(50, lbas, 2, 64);
-    cdrom_register_warm_route(-1, lbas, 2, 1); // invalid: ignored
+    cdrom_register_warm_route(-1, lbas, 2, 1); // the route is invalid, so it is ignored
     const auto first_sector = [&](u32 lba) {
         start(DOUBLE_SPEED, lba);
         const u64 cycles = wait_for(DATA_READY);

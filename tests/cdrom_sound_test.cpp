@@ -105,10 +105,10 @@ TEST_F(CdromSound, FollowsFilterVolumeAndMute) {
     expect_tone(1, 700);
 
     start_machine();
-    set(2, 2, 0x00); // left to left
-    set(2, 3, 0x40); // left to right
-    set(3, 1, 0x00); // right to right
-    set(3, 2, 0x80); // right to left
+    set(2, 2, 0x00); // volume from the left channel to the left side
+    set(2, 3, 0x40); // from left to right
+    set(3, 1, 0x00); // from right to right
+    set(3, 2, 0x80); // from right to left
     set(3, 3, 0x20);
     play_stream(0);
     expect_tone(0, 440);

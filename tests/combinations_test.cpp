@@ -129,7 +129,8 @@ TEST_P(River, LooksTheSameWithEveryRenderer) {
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // the filter does nothing at this scale
     const Mosaic steady = shoot(GR_OPENGL, STEADY_GEOMETRY);
     EXPECT_LE(differing(opengl, steady, 48), 1);
-    EXPECT_GE(differing(opengl, steady, 8), 24);                       // with affine textures, only half as many values differ
+    // If textures were affine, only half as many values would differ.
+    EXPECT_GE(differing(opengl, steady, 8), 24);
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // a generated picture shows a slightly earlier moment
 }
 

@@ -231,7 +231,7 @@ direct_shortcut_button = 'back'
                              "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
                              "runtime.debug_port has no effect in this program",
                              "runtime.disc_speed should be \"1x\", \"2x\", \"4x\" or \"instant\"",
-                             "unknown key localization.languages.label; is it misspelled?", // in a language without a code
+                             "unknown key localization.languages.label; is it misspelled?", // this language has no code
                              "unknown key video.texture_filtring; is it misspelled?",
                              "video.scanline_strength should be a number from 0 to 1"}));
 }

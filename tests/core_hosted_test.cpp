@@ -177,7 +177,7 @@ TEST_F(KernelCalls, EventsWorkAsInTheGuestsKernel) {
     EXPECT_EQ(cpu->gpr[S0], 1u);
     call(CLOSE, marks);
     EXPECT_EQ(call(OPEN, 1, 1, MARKS), marks);
-    EXPECT_EQ(call(CLOSE, ~0u), 1u); // the handle of an OpenEvent that failed
+    EXPECT_EQ(call(CLOSE, ~0u), 1u); // a failed OpenEvent returns this handle, and closing it succeeds
 }
 
 TEST_F(KernelCalls, TheShellIsSkippedOnce) {
@@ -204,7 +204,7 @@ TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     const struct {
         const char* what;
         u32 last_word, replays;
-        bool starts_anew = false; // only the files of the cache are left, as after a restart
+        bool starts_anew = false; // true to start with only the cache's files, as after a restart
     } calls[] = {
         {"first", 4, 0}, {"same again", 4, 1}, {"other data", 5, 1}, {"known data", 4, 2}, {"after a restart", 5, 3, true}};
     u64 cycles[std::size(calls)];

@@ -302,7 +302,7 @@ TEST_F(CoreTime, TheDotClockDependsOnThePicturesWidth) {
     enum : u32 { PICTURE = 0x1F801814, DISPLAY_MODE = 8u << 24, DOTS = 0x100, CYCLES = 4000 };
     const struct {
         u32 mode, dots;
-    } cases[] = {{0, 628}, {1, 785}, {2, 1257}, {3, 1571}, {0x40, 897}}; // 256, 320, 512, 640 and 368 pixels
+    } cases[] = {{0, 628}, {1, 785}, {2, 1257}, {3, 1571}, {0x40, 897}}; // for widths of 256, 320, 512, 640 and 368 pixels
     for (const auto& c : cases) {
         psx_write_word(PICTURE, DISPLAY_MODE | c.mode);
         psx_write_word(MODE, DOTS);
@@ -318,10 +318,10 @@ TEST_F(CoreTime, TimersFollowTheBlanksAsTheirModeSays) {
         u32 timer, mode, since_vblank, cycles, count;
     } cases[] = {
         {0, PAUSE, 0, LINE, LINE - LINE / 4},
-        {0, PAUSE, 262 * LINE, 2 * LINE, 2 * (LINE - LINE / 4) - FRAME % LINE}, // the last blank is a little longer
+        {0, PAUSE, 262 * LINE, 2 * LINE, 2 * (LINE - LINE / 4) - FRAME % LINE}, // the frame's last blank is a little longer
         {0, RESTART, 700, 5 * LINE, 700},
         {0, ONLY, 700, 2 * LINE - 600, 100},
-        {0, ONLY, 700, 2 * LINE, 0}, // outside of blanks
+        {0, ONLY, 700, 2 * LINE, 0}, // in this mode, the timer is 0 outside of blanks
         {0, START, 700, 5 * LINE, 4 * LINE + 700},
         {1, PAUSE | LINES, 0, FRAME, 240},
         {1, RESTART | LINES, FRAME - 10, 3 * LINE + 10, 3},

@@ -13,7 +13,7 @@
 namespace {
 
 void hang() {
-    raise(SIGTERM); // nothing checks psx_exit_requested
+    raise(SIGTERM); // asks the program to exit, but nothing checks psx_exit_requested
     for (;;) sleep_ns(1000000);
 }
 

@@ -15,7 +15,7 @@ static CueSheet parse(const std::string& text) {
 
 TEST(CueSheet, ReadsFilesTracksAndGaps) {
     const CueSheet sheet = parse("\xEF\xBB\xBFREM made by hand\r\n"
-                                 "INDEX 01 00:00:00\r\n" // before any file: ignored
+                                 "INDEX 01 00:00:00\r\n" // comes before any FILE, so it is ignored
                                  "  file \"GAME (Disc 1).BIN\" binary\r\n"
                                  "TITLE \"Profile\"\r\n" // contains FILE, but isn't one
                                  "  TRACK 01 MODE2/2352\r\n"
@@ -24,7 +24,7 @@ TEST(CueSheet, ReadsFilesTracksAndGaps) {
                                  "    POSTGAP 00:00:10\r\n"
                                  "FILE sub\\two.bin BINARY\n"
                                  "  TRACK 02 AUDIO\n"
-                                 "    POSTGAP 00:09:00\n" // before INDEX 01: ignored
+                                 "    POSTGAP 00:09:00\n" // comes before INDEX 01, so it is ignored
                                  "    PREGAP 00:02:00\n"
                                  "    INDEX 00 00:01:00\n"
                                  "    INDEX 01 03:10:05\n"

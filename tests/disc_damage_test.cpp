@@ -52,7 +52,7 @@ TEST(DamagedDisc, FileSystems) {
     const TempFolder folder;
     write_iso(small_disc(), folder.path / "a.iso");
     const std::string image = read_all(folder.path / "a.iso");
-    // These are the used part of the volume descriptor, and the directories.
+    // The damaged ranges are the used part of the volume descriptor, and the directories.
     use_damaged("b.iso", image, {{32768, 32768 + 190}, {22 * 2048, 22 * 2048 + 300}, {23 * 2048, 23 * 2048 + 200}}, 2000);
 }
 

@@ -164,7 +164,7 @@ TEST(DiscIdentity, ReportsMissingMusic) {
     write_iso(data, folder.path / "data.iso");
     std::string image = read_all(folder.path / "data.iso");
     EXPECT_EQ(identify_disc(folder.path / "data.iso").missing, "");
-    const size_t name = image.find("NOISE.BIN;1"), attributes = name + 11 + 4; // in the directory
+    const size_t name = image.find("NOISE.BIN;1"), attributes = name + 11 + 4; // positions in the file's directory entry
     image[attributes] = 0x45; // marks the file as one that stands for an audio track
     EXPECT_NE(identify_disc(folder.write("track 1.iso", image)).missing, "");
 

@@ -54,8 +54,8 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
     place(0xB0, {addiu(T0, ZERO, 0x5C4), jr(T0), NOP, NOP});
     place(0x5C4, {jr(RA), NOP});
     place(MAIN, {addiu(T2, ZERO, 0xB0), addiu(A0, ZERO, 'o'), three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), addiu(A0, ZERO, 'k'),
-                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), // printed
-                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C), // not the function that prints
+                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), // function 0x3D prints the letter
+                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C), // function 0x3C doesn't print
                  jr(ZERO), NOP});
     psx_guest_tty_reset();
     run_from(cpu, MAIN);

@@ -56,7 +56,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     EXPECT_TRUE(i_stat & DMA_LINE);
     const Step steps[] = {
         {0x007F0000, false, 0x407F0000}, // the master switch is off: bit 31 is clear
-        {0x00FF0000, true, 0xC0FF0000},  // on again: bit 31 is set
+        {0x00FF0000, true, 0xC0FF0000},  // the master switch is on again: bit 31 is set
         {0x00FF8000, false, 0xC0FF8000}, // forcing the interrupt changes nothing while the flag is set
         {0x40FF0000, false, 0x00FF0000}, // a 1 clears the flag
         {0x00008000, true, 0x80008000},  // bit 15 forces the interrupt
@@ -92,8 +92,8 @@ TEST(DmaChannels, StartOnlyIfTheyAreEnabled) {
 
     psx_write_word(0x100010, 0x12345678);
     psx_write_word(DPCR, 0);
-    psx_write_word(DPCR, 0x08888888); // nothing is pending
-    psx_write_byte(reg(OTC, 8), 2);   // doesn't touch the start bit
+    psx_write_word(DPCR, 0x08888888); // no transfer is pending, so none begins
+    psx_write_byte(reg(OTC, 8), 2);   // this byte doesn't contain the start bit
     EXPECT_EQ(psx_read_word(0x100010), 0x12345678u);
 }
 
@@ -104,7 +104,7 @@ TEST(DmaOrderingTable, IsLinkedDownwards) {
     for (int i = 0; i < 4; i++) EXPECT_EQ(psx_read_word(0x100004 + 4 * i), expected[i]) << i;
     EXPECT_EQ(psx_read_word(reg(OTC, 0)), 0x100010u);
 
-    start(OTC, 0x4, 3, 2); // past the lower end of RAM
+    start(OTC, 0x4, 3, 2); // the table reaches past the lower end of RAM
     EXPECT_EQ(psx_read_word(0x4), 0x000000u);
     EXPECT_EQ(psx_read_word(0x0), 0xFFFFFCu);
     EXPECT_EQ(psx_read_word(0x1FFFFC), 0xFFFFFFu);
@@ -150,7 +150,7 @@ TEST(DmaTransfers, TakeTheExpectedTime) {
     }
     power_up();
     start(SPU, 0x100000, 0x10, FROM_RAM | BLOCKS);
-    psx_write_word(reg(SPU, 8), 0); // canceled
+    psx_write_word(reg(SPU, 8), 0); // cancels the transfer
     psx_advance_cycles(10000);
     EXPECT_EQ(psx_read_word(DICR), 0x00FF0000u);
 }

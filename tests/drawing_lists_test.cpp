@@ -140,7 +140,7 @@ private:
         const int w = size(1023), h = size(511), x = at_x(), y = at_y();
         switch (below(contents_.slants ? 21 : 18)) {
         case 0: return upload_step(x, y, w, h);
-        case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // palettes
+        case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // uploads of these sizes are palettes
         case 2: return words("fill", {command(0x02, color()), xy(x, y), xy(w, h)});
         case 3: return words("copy", {0x80000000, anywhere(), xy(x, y), xy(w, h)});
         case 4: return words("copy", {0x80000000, xy(x, y), near(x - 16, y - 16, 33, 33), xy(w, h)});
@@ -156,7 +156,7 @@ private:
                                                    xy(left, y + h), xy(left + w, y + h)});
             return {quad.name, [=] {
                         const int first = left + g_gpu.draw_offset_x;
-                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // the widescreen engine does the same
+                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // as the widescreen engine would set it
                         quad.take();
                         g_wide_rules.backdrop = 0;
                     }};
@@ -476,7 +476,7 @@ TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
             const Pictures drawn = draw(renderer.backend, renderer.scale, list, wideness, every);
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
-            // In narrow triangles, colors change a lot within a pixel.
+            // In narrow triangles, colors change a lot within a pixel, so they may differ by one shade.
             const int shades = contents.slants;
             const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read, shades);
             const int wrong = read + count_differences(expected.seen, drawn.seen, shades);

@@ -195,7 +195,7 @@ constexpr const char* WORDS[KINDS] = {"loads", "loads whole sectors", "plays mus
 struct Event {
     Kind kind;
     u32 where, count;
-    bool is_done; // a change of discs may fail
+    bool is_done; // false if a change of discs has failed
 };
 
 struct Story {
@@ -436,7 +436,7 @@ void close_program(const Story& story) {
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
     port::exchange(port::read_command(0));                          // games read a card before they save
-    const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the middle of a frame
+    const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // the drive may fall asleep in the middle of a frame
     g_naps = {{asleep, asleep + nap, story.naps[0].has_errors}};
     session_quit("test");
     const bool is_saved = save(SAVE);

@@ -249,7 +249,7 @@ TEST(Flat, HalvesOfAQuadStayTogether) {
     };
     std::vector<float> x(6), y(6);
     fg_hud_lerp(fish(0, 20), fish(8, 30), 0.5f, x.data(), y.data(), 24);
-    EXPECT_EQ(x, (std::vector<float>{4, 24, 4, 4, 24, 29})); // halfway
+    EXPECT_EQ(x, (std::vector<float>{4, 24, 4, 4, 24, 29})); // halfway between the two frames
 }
 
 // --- Pacing ---

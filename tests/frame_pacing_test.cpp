@@ -88,7 +88,7 @@ TEST(VideoTelemetry, ReportsHowEvenlyPicturesWereShown) {
     psx_video_telemetry_cadence(1000, 0, &stats);
     EXPECT_EQ(stats.swaps, 59u);
     psx_video_telemetry_cadence(0, 0, &stats);
-    EXPECT_EQ(stats.swaps, 4096u); // the most that are kept
+    EXPECT_EQ(stats.swaps, 4096u); // only this many pictures are kept
     EXPECT_EQ(stats.hitches, 0u);
 }
 
@@ -100,7 +100,7 @@ TEST(PresentImages, KeepSmallCopiesOfTheLatestPictures) {
     std::vector<u32> picture(320 * 240, 0xFFFFFF);
     for (size_t i = 0; i < picture.size(); i++)
         if (i % 320 >= 160) picture[i] = i / 320 % 2 ? 0xFF0000 : 0x0000FF;
-    present_image_ring_push_argb(1, picture.data(), 320, 240); // not armed yet
+    present_image_ring_push_argb(1, picture.data(), 320, 240); // has no effect, because the ring isn't armed yet
     EXPECT_EQ(present_image_ring_span().count, 0);
     ASSERT_TRUE(present_image_ring_arm());
     for (u32 frame = 10; frame <= 10 + PRESENT_IMAGE_CAPACITY; frame++)

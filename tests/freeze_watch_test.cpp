@@ -27,7 +27,8 @@ static std::string find_dump(const fs::path& folder = ".") {
         dump = find_dump();
     }
     if (dump.find("\"wedge_kind_name\":\"hard_freeze\"") == std::string::npos) exit(2);
-    exit(dump.find("\"symbol\":\"FreezeWatch_ASlowStart") == std::string::npos ? 3 : 0); // where it hangs, by name
+    // The report has to name the function that hangs.
+    exit(dump.find("\"symbol\":\"FreezeWatch_ASlowStart") == std::string::npos ? 3 : 0);
 }
 
 TEST(FreezeWatch, ASlowStartIsNoFreeze) {

@@ -248,7 +248,7 @@ TEST(GlDepth, ClippedTrianglesInPerspectiveAreComplete) {
         });
     };
     const Vram flat = seen(false);
-    EXPECT_NE(flat[0], flat[1]); // dithered
+    EXPECT_NE(flat[0], flat[1]); // neighboring pixels differ, because the color is dithered
     const Difference d = compare(flat, seen(true));
     EXPECT_EQ(d.wrong, 0);
     EXPECT_LE(d.pixels, VRAM_PIXELS / 8); // where the pattern adds nothing, a color may be rounded down
@@ -378,7 +378,7 @@ TEST(GlTextures, FromABankShareABatchOnlyIfAllowed) {
     };
     g_batches = false;
     EXPECT_EQ(ended(-1), 0u);
-    EXPECT_EQ(ended(1), 5u); // by each triangle but the first
+    EXPECT_EQ(ended(1), 5u); // every triangle but the first has ended a batch
     g_batches = true;
     EXPECT_EQ(ended(1), 0u);
 }

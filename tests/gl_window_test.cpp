@@ -206,7 +206,7 @@ TEST_F(Effects, APlayersShadersChangeThePicture) {
 
     for (u8& c : expected.rgb) c = u8(255 - c);
     gl_renderer_set_post_shader((folder / "broken.pfx").c_str());
-    EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // the picture doesn't change
+    EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // a chain that can't be loaded leaves the picture unchanged
     EXPECT_FALSE(gl_renderer_post_shader_loaded());
     gl_renderer_set_post_shader(nullptr);
 }
@@ -235,7 +235,7 @@ TEST_F(Effects, ABezelFillsTheBars) {
     const Shot low = shoot();
     EXPECT_EQ(low.at(10, 470)[0], 255);
     EXPECT_EQ(low.at(400, 470)[0] + low.at(400, 470)[1] + low.at(400, 470)[2], 0);
-    gpu_write_gp1(0x07000000 | 96 | 256 << 10); // nothing else changed
+    gpu_write_gp1(0x07000000 | 96 | 256 << 10); // shows the same number of lines, but lower on the screen
     EXPECT_GT(shoot().at(400, 470)[0], 0);
     gpu_write_gp1(0x03000001); // the display is off
     const Shot off = shoot();

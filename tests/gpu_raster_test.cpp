@@ -13,7 +13,7 @@ struct Settings {
     bool blend, set_mask, check_mask, raw, dither;
     int mode;
     int modulation[3];
-    int window[4]; // mask x, y, offset x, y
+    int window[4]; // texture window: mask x, mask y, offset x, offset y
     int area[4];   // left, top, right, bottom
     int texpage, clut_x, clut_y;
 };
@@ -21,7 +21,7 @@ struct Settings {
 struct Corner {
     int x, y, u, v;
     int color[3];
-    int weight = 1; // larger for corners that are nearer
+    int weight = 1; // larger for corners that are nearer to the camera
 };
 
 u32 color24(const int (&color)[3]) { return rgb(u32(color[0]), u32(color[1]), u32(color[2])); }
@@ -167,7 +167,8 @@ protected:
         s.clut_y = between(0, 511);
     }
 
-    // Moves the texture out of the drawing area. Sometimes it stays where it is, and may change while it is being read.
+    // Moves the texture and its palette out of the drawing area. Sometimes leaves them where they are, so that drawing may
+    // change them while they are being read.
     void separate_texture() {
         if (chance(20)) return;
         Settings& s = slow.s;

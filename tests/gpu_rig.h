@@ -19,7 +19,7 @@ inline u32 uv(int u, int v, u32 attribute = 0) { return attribute << 16 | (u32(v
 inline u32 clut(int x, int y) { return u32(y << 6 | x / 16); }
 inline u32 page(int x, int y, int colors, int blend = 0) { return u32(x / 64 | y / 256 << 4 | blend << 5 | colors << 7); }
 
-// These are added to the opcodes below.
+// Flags that are added to the opcodes below.
 enum : u32 { RAW = 0x01, SEMI = 0x02, TEXTURED = 0x04, QUAD = 0x08, SHADED = 0x10 };
 constexpr u32 POLYGON = 0x20, LINE = 0x40, POLYLINE = 0x48, RECTANGLE = 0x60;
 inline u32 command(u32 opcode, u32 color) { return opcode << 24 | (color & 0xFFFFFF); }

@@ -65,8 +65,8 @@ inline void letterboxed_movie() {
     copy(0, 300, 0, 60, COLUMNS, LINES);
 }
 
-// The ground below the camera, from a drawing list: its near corners are behind the camera, where the geometry engine clamps
-// their positions. Precise geometry knows them as they were before the perspective division.
+// Draws the ground below the camera from a drawing list. The near corners are behind the camera, where the geometry engine
+// clamps their positions. Precise geometry knows the positions from before the perspective division.
 inline void ground(u16 color) {
     constexpr u32 LIST = 0x80010000, SXY2 = 14;
     upload(TEXTURE_X, 0, 64, 64, std::vector<u16>(64 * 64, color));
@@ -88,7 +88,8 @@ inline void ground(u16 color) {
     gpu_write_gp0_words(reinterpret_cast<const u8*>(words), LIST, u32(std::size(words)));
 }
 
-// Fans of additive triangles: a pixel that two of them share would shine, one that none has would be dark.
+// Draws fans of additive triangles. A pixel that two triangles share would be too bright, and a pixel that no triangle covers
+// would be dark.
 inline void fill_rule() {
     draw_mode(page(0, 0, 0, 1));
     for (int fan = 0; fan < 2; fan++) {
@@ -133,7 +134,7 @@ inline void blending() {
 inline void masks() {
     background(0, 0, 320, 120);
     mask_bits(true, false);
-    gp0({command(RECTANGLE, RED), xy(20, 20), xy(60, 60)}); // protected from here on
+    gp0({command(RECTANGLE, RED), xy(20, 20), xy(60, 60)}); // these pixels get the mask bit, which protects them later
     gp0({command(POLYGON, GREEN), xy(100, 20), xy(160, 20), xy(100, 80)});
     mask_bits(false, true);
     gp0({command(RECTANGLE, BLUE), xy(40, 40), xy(100, 60)});
@@ -141,11 +142,11 @@ inline void masks() {
     gp0({command(LINE, WHITE), xy(10, 90), xy(170, 10)});
     upload(130, 30, 24, 24, std::vector<u16>(24 * 24, 0x03FF));
     copy(0, 0, 0, 120, 160, 120);  // copies the mask bits, too
-    copy(200, 0, 40, 130, 60, 60); // protected pixels stay
+    copy(200, 0, 40, 130, 60, 60); // protected pixels aren't overwritten
     mask_bits(true, true);
     copy(200, 0, 200, 130, 60, 60);
     mask_bits(false, true);
-    fill(208, 140, 32, 32, GREEN); // fills ignore the mask
+    fill(208, 140, 32, 32, GREEN); // fills ignore the mask bits
     gp0({command(RECTANGLE, BLUE), xy(190, 150), xy(90, 20)});
 }
 
@@ -174,7 +175,7 @@ inline void palettes() {
         gp0({command(RECTANGLE | TEXTURED | RAW, 0x40C0FF), xy(138, y + 2), uv(8, 8, palette), xy(32, 32)});
         gp0({command(RECTANGLE | TEXTURED | 0x10, GRAY), xy(138, y + 36), uv(16, 16, palette)}); // 8 x 8
         gp0({command(RECTANGLE | TEXTURED | 0x18, GRAY), xy(150, y + 36), uv(16, 16, palette)}); // 16 x 16
-        // These are mirrored, stretched, turned and shaded.
+        // Draws the texture mirrored, stretched, turned and shaded.
         gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2), uv(62, 0, texpage),
              xy(236, y + 40), uv(0, 63), xy(174, y + 40), uv(62, 63)});
         gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50), uv(63, 0, texpage),
@@ -244,10 +245,10 @@ inline void lines() {
     draw_area(20, 170, 140, 230); // clips the following lines
     gp0({command(LINE, WHITE), xy(-50, 160), xy(300, 239)});
     gp0({command(LINE | SHADED, RED), xy(0, 235), BLUE, xy(160, 165)});
-    gp0({command(LINE, WHITE), xy(-512, 200), xy(512, 200)}); // too long
+    gp0({command(LINE, WHITE), xy(-512, 200), xy(512, 200)}); // too long to be drawn
     draw_area(0, 0, 1023, 511);
     gp0({command(POLYLINE, GREEN), xy(200, 150), 0x00A000C8, xy(310, 230), xy(200, 230),
-         0x5FFF5FFF}); // terminator by its pattern
+         0x5FFF5FFF}); // a word with this pattern ends the polyline
     gp0({command(LINE, RED), xy(160, 200), xy(160, 200)});
 }
 
@@ -257,7 +258,7 @@ inline void copies() {
     copy(0, 0, 0, 80, 64, 64);
     copy(0, 80, 8, 84, 64, 60); // copies the area onto itself, down and to the right
     copy(0, 0, 100, 80, 64, 64);
-    copy(108, 84, 100, 80, 64, 60); // the same, up and to the left
+    copy(108, 84, 100, 80, 64, 60); // copies the area onto itself, up and to the left
     copy(0, 0, 1000, 490, 64, 64);  // crosses two edges, so parts appear in the other corners
     copy(1000, 490, 200, 80, 64, 64);
     fill(1008, 500, 48, 24, GREEN);

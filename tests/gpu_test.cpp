@@ -74,7 +74,7 @@ TEST_F(Gpu, AnswersQueries) {
                 {4, 200 << 10 | 300},
                 {5, 5 << 11 | 0x7FF},
                 {7, 2},
-                {0, 2}, // repeats the previous answer
+                {0, 2}, // selector 0 repeats the previous answer
                 {8, 0}};
     for (const auto& row : rows) {
         gpu_write_gp1(0x10000000 | row.selector);
@@ -147,7 +147,7 @@ TEST_F(Gpu, SizeZeroIsTheWholeMemory) {
     EXPECT_EQ(pixel(1023, 511), 1);
 }
 
-// At scale 2, the renderer also keeps an enlarged picture.
+// At scale 2, the renderer also keeps an enlarged picture, which must contain the same pixels.
 TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     gr_set_scale(2);
     gp0({0xA0000000, xy(0, 0), xy(4, 4), 0x7FFF7FFF, 0x7FFF7FFF, 0x7FFF7FFF});
@@ -199,7 +199,7 @@ TEST_F(Gpu, FlipsSpritesAlsoAfterLoadingAState) {
 }
 
 TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
-    constexpr u32 BETWEEN = 0x0F0F0F; // between two shades
+    constexpr u32 BETWEEN = 0x0F0F0F; // a color between two of the console's shades
     const u32 texpage = page(640, 0, 2), u0 = uv(0, 0), u1 = uv(0, 0, texpage);
     upload(640, 0, 8, 1, std::vector<u16>(8, 1));
     draw_mode(texpage | 1 << 9);
@@ -509,7 +509,7 @@ TEST_F(Gpu, FilteringBlendsNeighboringTexels) {
     u32 row[16 * 4];
     gr_render_display_hires(row, 16 * 4, 0, 0, 4, 1);
     EXPECT_EQ(row[5], 0xFFFF0000u);
-    EXPECT_NE(row[7], 0xFFFF0000u); // between red and green
+    EXPECT_NE(row[7], 0xFFFF0000u); // the filter blends red and green here
     EXPECT_EQ(row[15], 0xFF00FF00u);
     sw_set_faithful_authority(1);
     EXPECT_EQ(gr_set_texture_filter(1), 0);
@@ -545,7 +545,7 @@ TEST_F(Gpu, LimitsOfATexture) {
     EXPECT_EQ(sw_uv_limits(mirrored).u_min, 1);
     const GpuShape rectangle = {.kind = GpuShape::RECTANGLE,
                                 .corner = {texel_corner(0, 0, 0, 250), texel_corner(32, 10, 32, 260)}};
-    EXPECT_EQ(sw_uv_limits(rectangle).v_max, 255); // wraps: every row may be seen
+    EXPECT_EQ(sw_uv_limits(rectangle).v_max, 255); // the texture wraps around, so any row may be sampled
 }
 
 // --- Records ---
@@ -569,7 +569,7 @@ TEST_F(Gpu, DirtyRows) {
 
 TEST_F(Gpu, TimelineKeepsTheLatest) {
     gpu_timeline_note(GPU_TIMELINE_FILL, 1, 2);
-    EXPECT_EQ(gpu_timeline_total(), 0u); // not armed yet
+    EXPECT_EQ(gpu_timeline_total(), 0u); // the timeline isn't armed yet
     ASSERT_TRUE(gpu_timeline_arm());
     for (int i = 0; i < 40000; i++) gpu_timeline_note(GPU_TIMELINE_PRESENT, i, 0);
     GpuTimelineEvent event;
@@ -627,7 +627,7 @@ TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
     DmaGpuLlOps ops = List::OPS;
     ops.on_words = [](void* ctx, u32 addr, u32 count) {
         List& l = *static_cast<List*>(ctx);
-        if (addr == 0x28) return 0; // declines, so word 7 is passed on alone
+        if (addr == 0x28) return 0; // refuses these words, so that word 7 is passed on alone
         l.words.insert(l.words.end(), &l.memory[addr / 4], &l.memory[addr / 4] + count);
         return 1;
     };

@@ -107,7 +107,7 @@ TEST(GteSources, UpToFourAreFoundAtOnePosition) {
     CPUState cpu{};
     gte_write_ctrl(&cpu, 26, 200);
     int depth = 0;
-    for (int things : {1, 2, 3, 4, 0}) { // if there are more than four, none is returned
+    for (int things : {1, 2, 3, 4, 0}) { // if there are more than four sources, none is returned
         gte_write_ctrl(&cpu, 7, u32(depth += 1000));
         psx_hle_gte_execute(&cpu, 0x0180001);
         GteSourceRecord found[GTE_SOURCES_AT_PLACE];

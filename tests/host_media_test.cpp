@@ -164,9 +164,9 @@ TEST(Disc, IsTheRequestedOneOrNone) {
     const struct {
         fs::path configured, named, chosen;
     } cases[] = {
-        {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // one track: the cue sheet is used
-        {own, missing, ""},                                                           // missing: no other disc is taken
-        {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // after a warning
+        {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // uses the cue sheet of a named track
+        {own, missing, ""},                                                           // no other disc replaces a missing one
+        {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // the last one is used after a warning
     for (const auto& c : cases)
         EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, {}, nullptr), c.chosen) << c.configured << c.named;
 }

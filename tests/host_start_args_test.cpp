@@ -62,7 +62,7 @@ TEST(StartArgs, AreReadAsDocumented) {
         {{"--disc", "not", "there"}, "bios=there chosen=1 disc=not"},
         {{"--disc"}, ""},
         {{"misspelled.CHD"}, "disc=misspelled.CHD"},
-        {{disc.c_str(), "b.bin"}, "bios=b.bin chosen=1 disc=" + disc}, // too small to be a BIOS
+        {{disc.c_str(), "b.bin"}, "bios=b.bin chosen=1 disc=" + disc}, // the first file is too small to be a BIOS
         {{"--memcard-dir", "cards", "--window-title", "A title"}, "cards=cards title=A title"},
         {{"--renderer", "opengl", "--renderer", "Vulkan"}, "renderer=1"},
         {{"--renderer", "vulkan", "--debug-port", "4370", "--no-such-thing"}, "renderer=2"},

@@ -4,14 +4,14 @@
 #include <gtest/gtest.h>
 
 TEST(Latency, CountsOnlyWhatWasMarked) {
-    latency_ring_frame_begin(); // not armed yet
+    latency_ring_frame_begin(); // the ring isn't armed yet
     latency_ring_arm(true);
     latency_ring_mark(LATENCY_SWAP_BEGIN); // no frame has begun
     EXPECT_EQ(latency_ring_frames(), 0u);
     for (int frame = 0; frame < 4; frame++) {
         latency_ring_frame_begin();
         latency_ring_mark(LATENCY_PACED);
-        if (frame == 2) continue; // it isn't shown
+        if (frame == 2) continue; // this frame isn't shown
         latency_ring_mark(LATENCY_SWAP_BEGIN);
         latency_ring_mark(LATENCY_SWAP_END);
     }
@@ -31,13 +31,13 @@ TEST(Latency, CountsOnlyWhatWasMarked) {
 }
 
 TEST(HostSpans, KeepsTheLatestLongOnes) {
-    host_frame_stamp(6, 0, 0); // not armed yet
+    host_frame_stamp(6, 0, 0); // frame stamps aren't armed yet
     const u64 before = host_span_begin();
     host_spans_arm(true);
     while (host_clock_us() < 100) {
     }
     host_span_end(SPAN_DISC_READ, before, 0);
-    host_span_end(SPAN_DISC_READ, host_clock_us() + 1000000, 0); // the clock went back
+    host_span_end(SPAN_DISC_READ, host_clock_us() + 1000000, 0); // the span ends before it began, as if the clock had gone back
     EXPECT_EQ(host_span_total(), 0u);
     host_frame_stamp(7, 1, 2);
     for (u32 n = 0; n <= HOST_SPANS; n++) host_span_end(SPAN_DISC_READ, 0, n);

@@ -96,7 +96,7 @@ TEST_F(Input, AGamepadSelectsSavestates) {
     start("AUTO", "", PLAYER_ANALOG);
     slots_open(0, false);
     const struct {
-        int button, x, y; // -1 if there is none
+        int button, x, y; // `button` is -1 if only the stick moves
         int moved;
     } steps[] = {{SDL_GAMEPAD_BUTTON_DPAD_DOWN, 0, 0, 4},
                  {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, 0, 0, 1},

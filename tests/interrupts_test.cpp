@@ -150,7 +150,7 @@ TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
     cpu->gpr[SP] = 0x801FFF00;
     run_from(cpu, MAIN);
     EXPECT_EQ(psx_interrupt_stats().escapes, 2001u);
-    EXPECT_EQ(cpu->gpr[SP], 0x801F0000u); // the number of switches is odd
+    EXPECT_EQ(cpu->gpr[SP], 0x801F0000u); // after an odd number of switches, the other thread is running
     EXPECT_GT(cpu->gpr[S0], 2001u * 10);
     EXPECT_NEAR(cpu->gpr[S0], cpu->gpr[S0 + 1], cpu->gpr[S0] / 10);
 }

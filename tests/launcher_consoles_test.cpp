@@ -28,7 +28,7 @@ TEST(RomPatch, AppliesIpsPatches) {
     } cases[] = {
         {"PATCH\0\0\1\0\2XYEOF"sv, "aXYdef"sv, true},
         {"PATCH\0\0\4\0\0\0\3zEOF"sv, "abcdzzz"sv, true},
-        {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // without an end marker
+        {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // a patch without an end marker
         {"IPS32\0\0\0\2\0\1-EEOF"sv, "ab-def"sv, true},
         {"PATCH\0\0\1\0\5XY"sv, ""sv, false}, // the data is incomplete
         {"PATCHEEOF"sv, ""sv, false},         // only large files have this end marker
@@ -65,7 +65,8 @@ TEST(RomPatch, AppliesBpsPatches) {
     EXPECT_EQ(out, bytes(target));
     EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // the source is a different file
     EXPECT_TRUE(out.empty());
-    EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // one too many
+    // The patch has one action too many.
+    EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out));
     for (size_t i = 0; i < patch.size(); i++) {
         std::vector<u8> damaged = patch;
         damaged[i] ^= 0x10;

@@ -219,7 +219,7 @@ TEST_F(Adapter, ChecksTheWholeDiscInTheBackground) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
-    title.has_disc_crc = true; // belongs to another disc
+    title.has_disc_crc = true; // the title's CRC belongs to another disc
     TovelLauncherCDiscVerify disc;
     ASSERT_EQ(ae_disc_recognize(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
@@ -270,7 +270,7 @@ TEST_F(Adapter, ReportsWhichBiosImagesAreUsable) {
     EXPECT_STREQ(verify("none.bin").message, "BIOS file not found.");
     EXPECT_STREQ(verify("long.bin").message, "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
     EXPECT_FALSE(verify("zeros.bin").accepted);
-    EXPECT_FALSE(verify("zeros.bin").needs_build); // a build wouldn't make the image known
+    EXPECT_FALSE(verify("zeros.bin").needs_build); // the image is unknown, and a build wouldn't change that
     u32 crc = 0;
     bios_backend_for_file(path("zeros.bin"), &crc);
     s_image.crc32 = crc;

@@ -68,7 +68,7 @@ TEST(Moderation, IdentifiesPlayersByAccount) {
 
 TEST(Emoji, AreFoundAsWholeSequences) {
     const struct {
-        const char *text, *found; // "" if there is none
+        const char *text, *found; // `found` is "" if the text has no emoji
     } cases[] = {
         {"go #\u20E3 now", "#\u20E3"},
         {"# 1 *", ""},
@@ -114,7 +114,7 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     TovelEmojiImage flag;
     ASSERT_TRUE(tovel_emoji_render("🇩🇪", 10, flag));
     EXPECT_EQ(flag.width, 10);
-    EXPECT_EQ(flag.pixels[0], 150); // the average of two columns
+    EXPECT_EQ(flag.pixels[0], 150); // each pixel is the average of two columns
     EXPECT_EQ(flag.pixels[3], 255);
 }
 
@@ -171,7 +171,7 @@ TEST(OnlinePages, HostALobbyAndStartTheMatch) {
                           "press:PLAY; wait:10"),
               LAUNCHER_PLAY);
     EXPECT_TRUE(window.layer.was_called("host Ada's Lobby online 2"));
-    EXPECT_TRUE(window.layer.was_called("delay 7")); // because the other player is 100 ms away
+    EXPECT_TRUE(window.layer.was_called("delay 7")); // the delay is chosen for a player who is 100 ms away
     EXPECT_EQ(window.settings.netplay_launch.session, 77u);
     std::string kept;
     ASSERT_EQ(read_text_file(folder() / "saves/netplay/network settings", kept, 1000), FileRead::ok);
@@ -245,7 +245,7 @@ TEST(OnlinePages, ApplyModsAgainOnlyWhenTheyChange) {
 }
 
 TEST(OnlinePages, SayWhyTheServerRefuses) {
-    static const char* s_reason; // empty until the server refuses
+    static const char* s_reason; // the server's reason; empty until it refuses
     s_reason = "";
     Window window;
     auto& layer = window.layer.table;

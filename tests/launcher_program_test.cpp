@@ -103,7 +103,7 @@ TEST(Launcher, IsSkippedOnRequest) {
     } cases[] = {{{}, "", true},
                  {{"--no-launcher"}, "", false},
                  {{"--headless"}, "", false},
-                 {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // the title's own disc is still there
+                 {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // gone.iso is missing, but the title's disc isn't
                  {{}, "[launcher]\nskip_launcher = true\n", false},
                  {{"--launcher"}, "[launcher]\nskip_launcher = true\n", true}};
     const Installed game;
@@ -134,7 +134,7 @@ TEST(Launcher, IsSkippedOnATelevision) {
 TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     const Installed game("bin/online_program");
     fs::remove(game.folder.path / "game.toml");
-    fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title runs long enough
+    fs::copy("bin/disc", game.folder.path / "disc"); // the match uses the built-in title, which runs long enough
     game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
     const ProcessResult match = game.run({"--renderer", "opengl"}, "wait:100000");
     EXPECT_EQ(match.exit_code, 0);

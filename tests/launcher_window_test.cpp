@@ -86,7 +86,7 @@ TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
 TEST(LauncherWindow, WorksWithoutAMouse) {
     Window window;
     for (const char* script :
-         {"wait:5; gamepad:0; wait:20; quit",                                                 // A
+         {"wait:5; gamepad:0; wait:20; quit",                                                 // presses the button A
           "wait:5; gamepad:13; gamepad:13; gamepad:11; gamepad:12; gamepad:0; wait:20; quit", // starts at the disc
           "wait:5; key:Return; wait:20; quit"})
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;

@@ -70,7 +70,7 @@ TEST_F(Loading, CountsAsFastForward) {
 }
 
 TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
-    const auto draw = [] { // the movie decoder only gets the end of a block
+    const auto draw = [] { // sends the movie decoder only the end of a block
         mdec_write(0x1F801820, 0x38000001);
         mdec_write(0x1F801820, 0xFE00FE00);
     };

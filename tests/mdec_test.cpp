@@ -233,7 +233,7 @@ TEST(MdecActivity, DetectsAPlayingMovie) {
     psx_cycle_count += 1;
     EXPECT_FALSE(mdec_recently_active(2));
     EXPECT_EQ(mdec_color_age_cycles(), 2 * 338688 + 169344 + 1);
-    psx_cycle_count = 0; // as after loading an older state
+    psx_cycle_count = 0; // the clock goes back, as after loading an older state
     EXPECT_FALSE(mdec_recently_active(1000));
 }
 

@@ -88,7 +88,7 @@ TEST_F(CardFiles, AreCreatedIfMissing) {
     EXPECT_EQ(summary.file_size, i64(CARD_BYTES));
     EXPECT_GT(summary.modified, 0);
 
-    EXPECT_EQ(save(3, 0x51), 0); // the directory entry of the third block
+    EXPECT_EQ(save(3, 0x51), 0); // writes the directory entry of the third block
     memcard_summary_path(file.c_str(), &summary);
     EXPECT_EQ(summary.used_blocks, 1);
     EXPECT_TRUE(summary.block_used[2]);
@@ -157,7 +157,7 @@ TEST_F(CardFiles, AreWrittenLaterIfWritingFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
-    fs::create_directory(folder); // has the same name as before, but no card
+    fs::create_directory(folder); // a new folder with the same name, but without the card
     EXPECT_EQ(save(100, 2), CARD_FLUSH_FAILED);
     EXPECT_TRUE(fs::is_empty(folder));
     fs::rename(folder + "_away", folder);
@@ -229,7 +229,7 @@ TEST_F(CardFiles, KeepChangesByOtherPrograms) {
         EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_check_exchanged(0));
 
-        change(file, UNKNOWN, in_place); // doesn't matter, because the guest has never read that frame
+        change(file, UNKNOWN, in_place); // this change doesn't matter, because the guest has never read that frame
         EXPECT_EQ(save(OWN, 2), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_check_exchanged(0));
         EXPECT_EQ(content()[UNKNOWN * 128], 0x77);

@@ -186,7 +186,7 @@ TEST(MenuPages, AskBeforeTheyCloseTheGame) {
     menu.press(UI_ACCEPT);
     std::vector<u32> pixels(320 * 240);
     for (int frame = 0; frame < 180; frame++) tovel_runtime_ui_render_argb8888(menu.ui, pixels.data(), 320, 240, 320 * 4);
-    menu.press(UI_ACCEPT); // too late
+    menu.press(UI_ACCEPT); // too late to confirm the action
     EXPECT_EQ(menu.actions.size(), 1u);
 }
 

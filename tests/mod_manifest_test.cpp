@@ -71,7 +71,7 @@ TEST_F(ManifestTest, EveryMistakeIsReported) {
         {"format_version = 11", "format_version = 8", "media preparation requires format_version 9 and a valid provider id"},
         {"full.package", ".package", "invalid package id"},
         {"1.2.0-beta", "1.2", "invalid semantic version"},
-        {"1.2.0-beta", "1.2.0-/../../../x", "invalid semantic version"}, // versions name folders
+        {"1.2.0-beta", "1.2.0-/../../../x", "invalid semantic version"}, // a version becomes the name of a folder
         {"\"Full\"", "\"\"", "package name is empty"},
         {"https://", "HTTPS://", "source URL must use http or https"},
         {"http://", "file://", "author link URL must use http or https"},

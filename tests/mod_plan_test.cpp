@@ -71,7 +71,7 @@ TEST_F(ModPlanTest, IsolatedStatesDependOnlyOnTheirMod) {
         disc_head("a") + "[[dependency]]\nid = \"m\"\n" + feature("f", true) + patch("f", "0x100", "00", "replace = \"01\""));
     ASSERT_EQ(plan().packages.size(), 2u);
     EXPECT_EQ(plan().isolated, alone);
-    manager.set_feature_option("m", "g", "n", "2", &error); // that feature is off
+    manager.set_feature_option("m", "g", "n", "2", &error); // changes an option of a feature that is off
     EXPECT_EQ(plan().isolated, alone);
     manager.set_feature_option("m", "f", "n", "2", &error);
     EXPECT_NE(plan().isolated, alone);
@@ -90,7 +90,7 @@ TEST_F(ModPlanTest, ValuesAreEncoded) {
         {"encoding = \"u8\", offset = 1", "0000", 255, {0, 255}},
         {"encoding = \"u32le\"", "00000000", 258, {2, 1, 0, 0}},
         {"encoding = \"u8\"", "05", 5, {}},
-        {"encoding = \"u8\", omit_when_default = true", "07", 3, {}}, // the default
+        {"encoding = \"u8\", omit_when_default = true", "07", 3, {}}, // the value is the default, so nothing is written
         {"encoding = \"u8\", omit_when_default = true", "05", 5, {5}},
         {"encoding = \"mips_lui_ori_u32\"", "0000043c00008434", 0x12345678, {0x34, 0x12, 4, 0x3C, 0x78, 0x56, 0x84, 0x34}},
     };
@@ -116,7 +116,8 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
     add("d", manifest_head("d") + "exe_sha256 = \"other\"\n" + on);
     add("e", manifest_head("e") + "[[dependency]]\nid = \"d\"\n" + on);
     manager.chosen.packages["c"].features["f"].values["n"] = "10";
-    manager.chosen.packages["x"].version = "1.0.0"; // not in the catalog at all: kept, no error
+    // Package x isn't in the catalog. The player's choice is kept, and this isn't an error.
+    manager.chosen.packages["x"].version = "1.0.0";
     const ModResolution found = plan();
     EXPECT_FALSE(found.ok);
     EXPECT_TRUE(found.packages.empty());
@@ -151,7 +152,7 @@ TEST_F(ModPlanTest, ModsForOtherGamesCanBeLeftOut) {
 TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
     const std::string mine = feature("f", true) + patch("f", "0x100", "00000000", "replace = \"01020304\"");
     const struct {
-        std::string theirs, message; // empty: no conflict
+        std::string theirs, message; // `message` is empty if there is no conflict
     } rows[] = {
         {patch("f", "0x100", "00000000", "replace = \"01020304\""), ""},
         {patch("f", "0x104", "00", "replace = \"09\""), ""},
@@ -160,7 +161,7 @@ TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
         {patch("f", "0x0FF", "000000", "fields = [{replace = \"01\"}]"), ""},
         {patch("f", "0x0FF", "000001", "fields = [{replace = \"01\"}]"),
          "b/f has an incompatible guard at main_exe:0x101-0x102 with a/f"},
-        {patch("f", "0x80000102", "0000", "replace = \"0305\""), // the same memory
+        {patch("f", "0x80000102", "0000", "replace = \"0305\""), // another address of the same memory
          "b/f collides at main_exe:0x80000103-0x80000104 with a/f"},
     };
     add("a", manifest_head("a") + mine);
@@ -187,7 +188,7 @@ TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
         {overlay("f", 2050, "cd"), "", 2},
         {overlay("f", 2050, "xd"), "b/f collides at disc_user:0x802-0x803 with a/f", 0},
         {write("disc_user", 2049, "62"), "", 1},     // the byte "b", which the overlay writes, too
-        {write("disc_raw", 2352 + 25, "62"), "", 1}, // the same byte
+        {write("disc_raw", 2352 + 25, "62"), "", 1}, // the same byte, addressed within the raw sector
         {write("disc_raw", 2352 + 25, "63"), "a/f collides at disc_user:0x801-0x802 with b/f", 0},
         {raw(overlay("f", 2352 + 26, "cd")), "", 2},
         {raw(overlay("f", 2352 + 26, "xd")), "b/f collides at disc_raw:0x94a-0x94b with a/f", 0},
@@ -202,7 +203,7 @@ TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
         EXPECT_EQ(found.errors, row.message.empty() ? Errors() : Errors{row.message});
         EXPECT_EQ(found.overlays.size(), row.overlays);
     }
-    const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // changed after the scan
+    const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // the file has changed after the scan
     std::filesystem::last_write_time(changed, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(manager.resolve("GAME", "", std::string(64, 'd'), false).errors,
               (Errors{"a/f: overlay payload changed after installation"}));

@@ -213,17 +213,17 @@ TEST_F(ModPluginsTest, LoadedStatesKeepTheGamesOwnChanges) {
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
     activate({"a"}, PATCHES);
-    mod_runtime_set_apply_address(MAIN); // normally known from the disc
+    mod_runtime_set_apply_address(MAIN); // normally, this address is known from the disc
     game_start_restore(true);
     run();
     EXPECT_EQ(psx_read_word(DATA), 9u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
 
-    place(DATA, {5, 0x2222}); // lives were lost
+    place(DATA, {5, 0x2222}); // the loaded state has fewer lives
     mod_runtime_on_savestate_loaded();
     EXPECT_EQ(psx_read_word(DATA), 5u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
-    place(DATA, {5, 0x1111}); // saved without the mod
+    place(DATA, {5, 0x1111}); // this state was saved without the mod
     mod_runtime_on_savestate_loaded();
     EXPECT_EQ(psx_read_word(DATA), 5u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
@@ -283,7 +283,7 @@ TEST_F(ModPluginsTest, LoadedStatesUseTheCurrentMods) {
 
 TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
     mod_register_savestate_plugin("a", [] { log("loaded"); });
-    place(DATA, {3, 0x7777}); // another revision
+    place(DATA, {3, 0x7777}); // another revision of the game has other bytes here
     activate({"a"}, PATCHES);
     mod_runtime_set_apply_address(MAIN);
     game_start_restore(true);

@@ -88,7 +88,7 @@ static GameConfig described_game(const std::string& id) {
 TEST_F(ModProviderTest, EachGameHasItsOwnSelection) {
     add("a", manifest_head("a") + feature("f"));
     const std::string common = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
-    folder.write("mods/state.toml", common); // the built-in game's selection
+    folder.write("mods/state.toml", common); // the player's choices for the built-in game
     start();
     const auto is_on = [&](const char* game) {
         EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", &error)) << error;
@@ -208,7 +208,7 @@ TEST_F(ModProviderTest, RemovingAVersionKeepsTheOthers) {
     add("a", manifest_head("a") + feature("f"), "1.0.0", "bundled");
     start();
     const auto disc = folder.write("disc.iso", "disc");
-    for (const char* version : {"1.0.0", "2.0.0"}) { // the first hides the bundled one
+    for (const char* version : {"1.0.0", "2.0.0"}) { // version 1.0.0 hides the bundled package
         const auto archive = folder.write("a.psxmod", zip({{"manifest.toml", manifest_head("a", version) + feature("f")}}));
         ASSERT_TRUE(table.install(nullptr, archive.c_str())) << last_error();
     }
@@ -309,7 +309,7 @@ TEST(BundledMods, NameOnlyExistingPlugins) {
     EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"}))
         << "only a title's own package can offer these";
     for (const std::string& id : audit.declared)
-        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx.")) << id; // titles register theirs in the program only
+        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx.")) << id; // titles' plugins only exist in the program
 }
 
 // --- Over the net ---

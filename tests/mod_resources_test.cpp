@@ -25,7 +25,7 @@ TEST_F(ModResourcesTest, AChosenPathOverridesTheDefault) {
     scan();
     ASSERT_EQ(error, "");
     EXPECT_EQ(manager.feature_resource_path("p", "f", "own"), package / "file");
-    EXPECT_EQ(manager.feature_resource_path("p", "f", "link"), ""); // leads out of the package
+    EXPECT_EQ(manager.feature_resource_path("p", "f", "link"), ""); // this link leads out of the package
     EXPECT_EQ(manager.feature_resource_path("p", "f", "pack"), "");
     for (const char* bad : {"", "/a", "a/../b", "./a", "a/"})
         EXPECT_FALSE(manager.set_generated_feature_resource_default("p", "f", "pack", bad, &error)) << bad;

@@ -285,7 +285,7 @@ TEST_F(ModSelectionTest, StateKeepsChangesByOtherPrograms) {
 
 TEST_F(ModSelectionTest, UnreadableStateIsNeverOverwritten) {
     const struct {
-        const char *text, *message; // message: null if the state can be read
+        const char *text, *message; // `message` is null if the state can be read
     } rows[] = {
         {"format_version = 3", "unsupported state format_version"},
         {"format_version = 2\n[sources]\na = 1", "invalid shared source binding"},

@@ -63,7 +63,7 @@ TEST_F(MotionTest, WritesThePoseBetweenTwoFrames) {
         {MOTION_PLACE, AHEAD + Values{0, 0, 5}, LEFT + Values{100, -200, 5}, LEFT + Values{50, -100, 5}},
         {MOTION_VECTOR, {0, 1 << 30, -8}, {2, -(1 << 30), 8}, {1, 0, 0}},
         {MOTION_SVECTOR, {-100, 0, 10}, {100, 0, 20}, {0, 0, 15}},
-        {MOTION_ANGLES, {4090, 0, 100}, {6, 4000, 200}, {0, 4048, 150}}, // the shorter way round
+        {MOTION_ANGLES, {4090, 0, 100}, {6, 4000, 200}, {0, 4048, 150}}, // angles turn the shorter way round
         {MOTION_WORD, {-10}, {20}, {5}},
         {MOTION_ROTATION, AHEAD, LEFT, {2896, -2896, 0, 2896, 2896, 0, 0, 0, 4096}},
     };
@@ -87,13 +87,13 @@ TEST_F(MotionTest, DoesntSmoothJumps) {
     } cases[] = {
         {MOTION_MATRIX, here, there, {500, 0}, 1, 1, 0},
         {MOTION_MATRIX, here, there, {499, 0}, 1, 0, 1},
-        {MOTION_MATRIX, here, there, {250, 0}, 2, 1, 0}, // the limit is per frame
+        {MOTION_MATRIX, here, there, {250, 0}, 2, 1, 0}, // the limit is per frame, and these frames are two apart
         {MOTION_MATRIX, here, there, {0, 1}, 1, 0, 1},   // a quarter turn is more than 1
         {MOTION_PLACE, here, there, {0, 1}, 1, 1, 0},
         {MOTION_ROTATION, AHEAD, MIRRORED, {0, 0}, 1, 0, 1},
         {MOTION_ANGLES, {0, 0, 0}, {1024, 0, 0}, {0, 1}, 1, 0, 1},
         {MOTION_WORD, {0}, {11}, {10, 0}, 1, 0, 1},
-        {MOTION_WORD, {0}, {11}, {0, 0}, 0, 0, 0}, // frames that are 0 or 9 apart make no pair
+        {MOTION_WORD, {0}, {11}, {0, 0}, 0, 0, 0}, // frames that are 0 or 9 apart don't form a pair
         {MOTION_WORD, {0}, {11}, {0, 0}, 9, 0, 0},
     };
     for (const auto& c : cases) {
@@ -119,7 +119,7 @@ TEST_F(MotionTest, BlendsOneObject) {
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE, 0.5, &value), 0);
     EXPECT_EQ(value, 30);
     for (int i = 0; i < 3; i++) EXPECT_EQ(psx_motion_track(set.get(), MOTION_WORD, PLACE, 0), 1);
-    EXPECT_EQ(psx_motion_track(set.get(), MOTION_WORD, PLACE, 0), 0); // full
+    EXPECT_EQ(psx_motion_track(set.get(), MOTION_WORD, PLACE, 0), 0); // the set is full
     psx_motion_invalidate(set.get());
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE, 0.5, &value), -1);
     EXPECT_EQ(psx_motion_set_create(0), nullptr);
@@ -192,7 +192,7 @@ TEST_F(ProjectionTest, RefusesFramesThatDontFollowEachOther) {
     EXPECT_EQ(stats.blendable, 2u); // in two frames, twice the distance is allowed
     capture(0, 9);
     EXPECT_EQ(stats.unmatched, 2u);
-    capture(0, 1, 100, 2); // more than there is room for
+    capture(0, 1, 100, 2); // records more points than there is room for
     EXPECT_EQ(stats.dropped, 1u);
     EXPECT_EQ(stats.unmatched, 3u);
     capture(0);

@@ -25,10 +25,10 @@ struct Machine {
     int slot = 0;
     StateBytes state; // saved while the other machine has its turn
     u32 tick = 0, newest = 0, turn_ends = 0;
-    std::map<u32, PsxNetPad> own,
-        others;                      // pads by the tick in which they apply; `others`: those received so far
+    // This machine's pads, and those received from the other one so far, by the tick in which they apply.
+    std::map<u32, PsxNetPad> own, others;
     std::map<u32, PsxNetPad> used;   // the other player's pads as this machine used them, perhaps guessed
-    std::map<u32, StateBytes> saved; // at the beginning of each tick
+    std::map<u32, StateBytes> saved; // states at the beginning of each tick
     int went_back = 0;
     bool admitted = false;
 

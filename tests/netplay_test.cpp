@@ -128,7 +128,7 @@ TEST(NetplaySession, ShowsFramesOnlyOnce) {
         return ticks;
     };
     EXPECT_EQ(shown(1, 5, false), "12345");
-    EXPECT_EQ(shown(3, 7, true), "---67"); // two ticks haven't been shown yet
+    EXPECT_EQ(shown(3, 7, true), "---67"); // only ticks 6 and 7 haven't been shown yet
     EXPECT_EQ(shown(8, 9, false), "89");
     g_netplay_active = 0;
     g_netplay_layer = {};

@@ -24,7 +24,7 @@ static void attach_session() {
     layer.shutdown = [] { printf("session ends at tick %u\n", s_tick); };
     layer.is_running = layer.is_host = layer.needs_local_sample = [] { return 1; };
     layer.sim_tick = [] { return s_tick; };
-    layer.catchup_budget = [] { return 1; }; // as fast as possible
+    layer.catchup_budget = [] { return 1; }; // lets the session run as fast as possible
     layer.poll_admit = [] { return int(++s_tick != 0); };
     layer.poll_snap = [](CPUState* cpu, u32) { // may be called several times in a tick
         static bool s_told;
@@ -35,7 +35,7 @@ static void attach_session() {
 
 int main(int argc, char** argv) {
     attach_session();
-    if (const char* end = env_text("PSX_MATCH_END"); *end) { // restarted after the match
+    if (const char* end = env_text("PSX_MATCH_END"); *end) { // the program was restarted after the match
         printf("back from the match: %s\n", end);
         setenv("RAZ_SCRIPT", "wait:5; quit", 1);
     } else {

@@ -281,7 +281,8 @@ TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
     overlay_loader_init(cache.path.c_str(), "TEST", 0);
     const std::string path = build_library(cache, "00040000_00000001", {"ABI=0x22", "PAIR=7"});
     ASSERT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 1) << overlay_loader_last_msg();
-    EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 0); // it is there already
+    // The library is already loaded.
+    EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 0);
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
 
     place(CODE, {mips::addiu(mips::V0, mips::ZERO, 6)});
@@ -327,7 +328,7 @@ TEST(Library, InterruptChecksCanBeLimited) {
     const auto count_checks = [&] {
         const u64 before = psx_interrupt_stats().checks;
         for (int i = 0; i < 6; i++) {
-            psx_devices_changed(); // every block end has something to do
+            psx_devices_changed(); // gives every block end something to check
             block_end(cpu, CODE);
         }
         return psx_interrupt_stats().checks - before;

@@ -154,7 +154,7 @@ TEST(Program, IsLocatedByItsAppImage) {
     } cases[] = {
         {nullptr, nullptr, own},
         {"/games/psxtovel.AppImage", nullptr, "/games/psxtovel.AppImage"},
-        {"/games/psxtovel.AppImage", "/proc/self", own}, // some other program's image started us
+        {"/games/psxtovel.AppImage", "/proc/self", own}, // the variables belong to another program, which started this one
     };
     for (const auto& c : cases) {
         c.image ? setenv("APPIMAGE", c.image, 1) : unsetenv("APPIMAGE");
@@ -244,7 +244,7 @@ TEST(Process, EndsWithItsParent) {
         char text[32];
         const bool ready = process.start(shell("echo $$; exec sleep 1000"));
         const int count = ready ? process.read(text, sizeof text) : 0;
-        _exit(write(ends[1], text, count) == count ? 0 : 1); // without the destructor, which would end the process
+        _exit(write(ends[1], text, count) == count ? 0 : 1); // skips the destructor, which would end the process
     }
     int status = -1;
     waitpid(middle, &status, 0);
@@ -370,10 +370,10 @@ TEST(Libraries, GiveTheirSymbols) {
 TEST(Environment, AnEmptyVariableCountsAsNotSet) {
     const char* const name = "PSX_TEST_VARIABLE";
     const struct {
-        const char* text; // null: not set
+        const char* text; // null if the variable isn't set
         bool is_on, is_on_usually, is_1;
-        int number;  // default 7, from 2 to 9
-        double real; // default 0.5
+        int number;  // the default is 7, and the limits are 2 and 9
+        double real; // the default is 0.5
     } cases[] = {{nullptr, false, true, false, 7, 0.5},
                  {"", false, true, false, 7, 0.5},
                  {"0", false, false, false, 2, 0},

@@ -32,7 +32,7 @@ namespace {
 // Finds the setting with this number among all that settings.toml can contain. If `changes` is set, also changes its value.
 class Row {
 public:
-    std::string name, value; // no name: there is no setting with this number
+    std::string name, value; // `name` is empty if there is no setting with this number
     Row(size_t number, UserSettings& settings, bool changes) : left_(number), changes_(changes) {
         PSXTovelV4::settings_file::every_setting(*this, settings);
     }
@@ -165,7 +165,7 @@ TEST_F(PlayerSettings, ReachTheGame) {
     const Names launchers = {"launcher.skip_launcher", "netplay.player_name", "netplay.lobby_url", "controller.multitap"};
     Names lost = with_other_titles(launchers);
     lost.insert({"video.auto_skip_fmv", "video.frame_interpolation", "video.frame_interpolation_fps", "video.aspect_ratio",
-                 "video.adaptive_view"}); // mods decide
+                 "video.adaptive_view"}); // mods decide about these settings
     try_rows(lost, [&](const UserSettings& settings, auto) { return start_with(settings) != usual; });
 }
 
@@ -179,7 +179,7 @@ TEST_F(PlayerSettings, KeepTheWindowModeAcrossARestart) {
 TEST_F(PlayerSettings, DontSupersampleOnLargeDisplays) {
     Start start;
     start.title.runtime.supersample = 2000;
-    start.title.runtime.supersample_disable_at_lines = 480; // the display of SDL's dummy driver has more
+    start.title.runtime.supersample_disable_at_lines = 480; // the display of SDL's dummy driver has more lines
     start.settings.internal_resolution.value = 720;
     EXPECT_EQ(choose_resolution(start), GO_ON);
     EXPECT_EQ(start.choices.video.supersample, 1000);

@@ -12,7 +12,7 @@ struct Screen {
     bool works = true;
     std::vector<u64> shown, released;
     int bound = 0;
-    u64 marks = 100; // what showing a picture returns
+    u64 marks = 100; // returned by the function that shows a picture
 
     static bool bind(void* self, bool on) {
         auto& s = *static_cast<Screen*>(self);
@@ -45,7 +45,7 @@ TEST(PresentThread, ShowsEveryPictureInOrderAndWaitsForItsSlots) {
             pt_drain();
             EXPECT_EQ(screen.shown.size(), 21u);
         }
-        pt_stop(); // with some still waiting to be shown
+        pt_stop(); // stops while some pictures are still waiting to be shown
         EXPECT_EQ(pt_current(), -1);
         ASSERT_EQ(screen.shown.size(), 50u);
         for (u64 i = 0; i < 50; i++) EXPECT_EQ(screen.shown[i], i);
@@ -63,7 +63,7 @@ TEST(PresentThread, SaysWhenItCantStart) {
     Screen screen;
     EXPECT_FALSE(pt_start(screen.config(1)));
     EXPECT_FALSE(pt_start(screen.config(5)));
-    screen.works = false; // no second graphics context
+    screen.works = false; // there is no second graphics context
     EXPECT_FALSE(pt_start(screen.config(2)));
     EXPECT_FALSE(pt_running());
     u64 previous;

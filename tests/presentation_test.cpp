@@ -21,7 +21,7 @@ struct FitCase {
 const FitCase FITS[] = {
     {640, 480, 4, 3, {0, 0, 640, 480}},      {1920, 1080, 4, 3, {240, 0, 1440, 1080}},
     {1920, 1080, 16, 9, {0, 0, 1920, 1080}}, {1000, 1000, 4, 3, {0, 125, 1000, 750}},
-    {640, 480, 16, 9, {0, 60, 640, 360}},    {640, 481, 4, 3, {0, 1, 640, 480}}, // an odd row goes below
+    {640, 480, 16, 9, {0, 60, 640, 360}},    {640, 481, 4, 3, {0, 1, 640, 480}}, // if a row is left over, it goes below
 };
 
 TEST(DisplayFit, LeavesBarsOnTwoSides) {
@@ -127,7 +127,7 @@ template <> void Host<DynrtController>::sample(double period, double load) {
 }
 
 template <typename Controller> void expect_fitting_level(Host<Controller>& host) {
-    host.run(30, 0.2, 0.01); // 0.84 at 8 is too much, 0.69 at 7 is fine
+    host.run(30, 0.2, 0.01); // a load of 0.84 at level 8 is too much, but 0.69 at level 7 is fine
     EXPECT_GE(host.c.levels.level, 6);
     EXPECT_LE(host.c.levels.level, 8);
     host.run(30, 0.2, 0.05); // a scene with much more in it
@@ -164,7 +164,7 @@ TEST(ResolutionControl, RevertsStepsThatDidntHelp) {
 TEST(ResolutionControl, StepsDownEvenIfEveryFrameIsVerySlow) {
     Host<DynresController> host;
     dynres_init(host.c, {}, 1, 4, 4);
-    host.run(20, 0.2, 0.3); // a single frame of five periods would be a gap
+    host.run(20, 0.2, 0.3); // each frame takes five periods; a single one would count as a gap
     EXPECT_EQ(host.c.levels.level, 1);
 
     dynres_init(host.c, {}, 1, 4, 4);

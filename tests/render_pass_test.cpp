@@ -45,10 +45,10 @@ TEST(Phases, MatchTheDisplaysRefreshes) {
     u32 candidates;
     EXPECT_EQ(plan({100, 400, 0, 1000, 0, -1, 16}, &candidates), (List{6554, 32768, 58982}));
     EXPECT_EQ(candidates, 3u);
-    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{});                    // too close to the frames around them
-    EXPECT_EQ(plan({50, 100, 0, 1000, 1, 3, 16}), (List{9830, 36045, 55706})); // the 2nd, 6th and 9th of 10
+    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{});                    // too close to the guest's own frames
+    EXPECT_EQ(plan({50, 100, 0, 1000, 1, 3, 16}), (List{9830, 36045, 55706})); // the 2nd, 6th and 9th of 10 refreshes
     EXPECT_EQ(plan({50, 100, 0, 1000, 0, 0, 16}), List{});
-    EXPECT_EQ(plan({50, 100, 0, 1000, 0, 1, 16}).size(), 1u); // to learn what it costs
+    EXPECT_EQ(plan({50, 100, 0, 1000, 0, 1, 16}).size(), 1u); // one picture, to learn what it costs
     EXPECT_EQ(plan({50, 1, 0, 1000, 0, -1, 16}).size(), 16u);
     EXPECT_EQ(plan({NAN, 1, 0, 1000, 0, -1, 16}), List{});
     EXPECT_EQ(plan({50, 100, 60, 1000, 0, -1, 0}), List{});
@@ -478,7 +478,8 @@ TEST_F(Passes, CanReplaceThePictureInSessions) {
     g_netplay_layer = {};
     EXPECT_EQ(state_hash(cpu), before);
     EXPECT_FALSE(picture_on_card() == shown);
-    EXPECT_TRUE(gl_renderer_present_rect_dirty(0, 0, WIDTH, HEIGHT)); // so that it gets to the window
+    // The picture is marked as changed, so that the window shows it.
+    EXPECT_TRUE(gl_renderer_present_rect_dirty(0, 0, WIDTH, HEIGHT));
     EXPECT_EQ(psx_mod_local_view_scope(), 0);
 
     fill(0, 0, WIDTH, HEIGHT, 0x20); // the guest's next frame
@@ -498,7 +499,7 @@ TEST_F(Passes, ArePlannedForTheAvailableTime) {
     u32 drawn = 0;
     for (u32 i = 0; i < 10 || (!drawn && i < 200); i++) { // a busy machine shows the first pictures late
         fill(0, 0, WIDTH, HEIGHT, i << 3);
-        g_host_ledger.wait_ns += 1'000'000'000; // there is time enough
+        g_host_ledger.wait_ns += 1'000'000'000; // pretends that the host has enough time
         drawn += psx_mod_render_pass_frame(cpu, &frame, draw, nullptr);
         show();
     }

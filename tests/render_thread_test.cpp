@@ -110,7 +110,7 @@ TEST(RenderThread, RefusesRecordsThatAreTooLarge) {
     EXPECT_EQ(rt_cmd_begin(1, 0, UINT32_MAX), nullptr);
     for (u32 i = 0; i < 5; i++) write(i, MIB / 2 - 16);
     ASSERT_NE(rt_cmd_begin(2, 0, 0), nullptr);
-    EXPECT_EQ(rt_cmd_begin(2, 0, 0), nullptr); // the first is still open
+    EXPECT_EQ(rt_cmd_begin(2, 0, 0), nullptr); // the first command is still open
     rt_cmd_commit();
     rt_stop();
     EXPECT_EQ(renderer.seen.size(), 6u);
@@ -123,7 +123,7 @@ TEST(RenderThread, LendsTheContextAfterFinishingItsWork) {
     Renderer renderer;
     renderer.holders = 1;
     ASSERT_TRUE(rt_start(renderer.config()));
-    rt_release(); // no effect: the context wasn't taken
+    rt_release(); // has no effect, because the context wasn't taken
     renderer.slow_us = 50;
     for (u32 i = 0; i < 70; i++) {
         write(i, 4);
@@ -157,7 +157,7 @@ TEST(RenderThread, TicksOnlyIfItsOwnThreadRequestsIt) {
     RtConfig config = renderer.config();
     config.execute = Ticking::ask;
     ASSERT_TRUE(rt_start(config));
-    rt_tick_at(1); // no effect: only the render thread can ask for this
+    rt_tick_at(1); // has no effect, because only the render thread can ask for this
     write(0, 4);
     rt_frame_end();
     while (!renderer.ticks) std::this_thread::yield();

@@ -103,10 +103,11 @@ constexpr struct {
 
 struct Event {
     Kind kind;
-    int number; // of a save: identifies it within the story
+    int number; // identifies a save within the story
     Way way;
     int slot, steps;
-    int wait; // frames since the previous event; 0: until the game and the program are idle
+    // Frames since the previous event, or 0 to wait until the game and the program are idle.
+    int wait;
 };
 using Story = std::vector<Event>;
 
@@ -170,7 +171,7 @@ Content read_content(const fs::path& file) {
         Frames& save = content[way];
         u32 block = find_block(card, WAY[way].file);
         const bool is_unnamed = !block && way == AS_A_NEW_FILE;
-        if (is_unnamed) block = find_block(card, "NEW"); // where the game looks, too
+        if (is_unnamed) block = find_block(card, "NEW"); // the game looks there, too
         if (!block) continue;
         const u32 next = way == IN_TWO_BLOCKS ? frame_of(card, block)[8] + 1u : block;
         for (u32 i = 0; i < save.size(); i++) {
@@ -190,9 +191,10 @@ enum Disk { WELL, FULL, READ_ONLY, HELD };
 struct Task {
     u32 buttons;
     bool has_begun;     // has accessed its card
-    bool was_disturbed; // the save may fail
+    bool was_disturbed; // something has happened that may make the save fail
     bool was_exchanged; // the card was exchanged, so the save may be on either one
-    bool may_be_done;   // begun in a loaded state, whose guest may have finished just before
+    // Set if the task comes from a loaded state, whose guest may have finished it just before.
+    bool may_be_done;
 
     int way() const { return int(buttons >> 8); }
     int number() const { return int(buttons & 0xFF); }
@@ -217,7 +219,7 @@ struct World {
     int first_card;
     bool was_exchanged; // whether the player has ever exchanged the card
     Task tasks[PROGRAMS];
-    sem_t turns[PROGRAMS]; // one runs at a time
+    sem_t turns[PROGRAMS]; // only one program runs at a time
     StateSlot slots[SLOTS];
     Disk disk;
     bool is_away;    // the drive with cards and states is disconnected
@@ -232,7 +234,7 @@ struct World {
         return is_there && tasks[program].saves() && tasks[program].way() == way ? &tasks[program] : nullptr;
     }
 };
-World* g_world; // the same for all programs
+World* g_world; // shared by all programs
 Program g_program;
 Task& task() { return g_world->tasks[g_program]; }
 
@@ -317,7 +319,7 @@ void game_has_saved(int way, int number, bool well) {
 enum : u32 { STAMP = 0x80180000, TASK = STAMP + 4 }; // memory that the game doesn't use
 
 const Story* g_story;
-int g_frames; // since the last event
+int g_frames; // frames since the last event
 u32 g_stamp, g_moved_before, g_unanswered_before, g_writes_seen;
 bool g_is_rewinding, g_is_state_disturbed;
 
@@ -339,7 +341,7 @@ void guest_was_replaced() {
     look_at_cards();
     take_cards_as_they_are();
     begin_task(psx_read_word(TASK));
-    task().was_disturbed = true; // the card may have that very save by now
+    task().was_disturbed = true; // the card may already contain this very save
     task().may_be_done = true;
 }
 
@@ -488,7 +490,7 @@ void listen_to_game() {
 void each_frame() {
     if (g_program == OTHER) give_turn(PLAYER);
     g_is_state_disturbed |= !g_world->is_well();
-    savestate_finish();   // so that it always takes the same time
+    savestate_finish();   // waits for the state's file, so that saving always takes the same time
     sdl_vblank_present(); // doesn't return if the program may end
     Task& now = task();
     now.was_exchanged |= g_world->was_exchanged && unanswered() != g_unanswered_before;
@@ -499,7 +501,8 @@ void each_frame() {
     if (g_program == PLAYER && !session_quit_requested()) go_on_with_story();
     if (g_program == PLAYER && g_world->tasks[OTHER].buttons) give_turn(OTHER);
     psx_host_write_word(STAMP, ++g_stamp);
-    psx_host_write_word(TASK, now.has_begun ? 0 : now.buttons); // 0: a loaded state's guest continues by itself
+    // TASK is 0 once the save has begun, because the guest of a loaded state then continues by itself.
+    psx_host_write_word(TASK, now.has_begun ? 0 : now.buttons);
     sio_set_pad_state_slot(0, u16(~now.buttons));
 }
 
@@ -667,7 +670,7 @@ void count_write() {
 // --- Disks that can't be written, and programs that are killed meanwhile ---
 
 extern "C" ssize_t write(int file, const void* from, size_t size) {
-    constexpr size_t LEFT = 1000; // on a full disk
+    constexpr size_t LEFT = 1000; // bytes that still fit on a full disk
     const bool fails = is_disk_failing(file, false);
     if (fails && (g_world->disk == READ_ONLY || size <= LEFT)) return errno = g_world->disk == FULL ? ENOSPC : EROFS, -1;
     count_write();

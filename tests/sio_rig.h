@@ -56,7 +56,7 @@ inline Bytes long_bytes(size_t size, const Bytes& first, u8 fill = 0, const Byte
 inline Bytes read_command(u32 frame) { return long_bytes(140, {0x81, 'R', 0, 0, u8(frame >> 8), u8(frame)}); }
 
 inline Bytes write_command(u32 frame, u8 fill, u8 checksum_error = 0) {
-    const u8 checksum = u8(frame >> 8 ^ frame ^ checksum_error); // 128 equal bytes cancel out
+    const u8 checksum = u8(frame >> 8 ^ frame ^ checksum_error); // the 128 data bytes are equal, so they cancel out
     return long_bytes(138, {0x81, 'W', 0, 0, u8(frame >> 8), u8(frame)}, fill, {checksum, 0, 0, 0});
 }
 

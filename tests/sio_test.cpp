@@ -47,7 +47,7 @@ TEST(Port, QueuesOneByte) {
     psx_write_half(CTRL, SELECTED);
     psx_write_byte(DATA, 0x01);
     psx_write_byte(DATA, 0x42);
-    psx_write_byte(DATA, 0x99); // no room for it
+    psx_write_byte(DATA, 0x99); // the port has no room for this byte
     psx_advance_cycles(1088);
     EXPECT_EQ(psx_read_half(STAT), 7u) << "now there is";
     psx_advance_cycles(1088);
@@ -82,7 +82,7 @@ TEST(Pads, ReportButtonsAndSticks) {
 TEST(Pads, AnswerQuestionsInConfigurationMode) {
     const struct {
         const char* what;
-        Bytes sent, analog, jogcon; // the answers after FF F3 5A
+        Bytes sent, analog, jogcon; // `analog` and `jogcon` are the answers after FF F3 5A
     } questions[] = {
         {"status", {1, 0x45, 0, 0, 0, 0, 0, 0, 0}, {3, 2, 1, 2, 1, 0}, {1, 2, 1, 1, 1, 0}},
         {"motor 0", {1, 0x46, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 1, 2, 0, 10}, {0, 0, 1, 2, 0, 10}},

@@ -53,7 +53,7 @@ struct Sites : testing::Test {
         cpu->gpr[A0] = DATA;
         cpu->gpr[S0] = 2;
         cpu->gpr[V0] = 0;
-        run_from(cpu, CALLER); // a first time, for the instruction cache
+        run_from(cpu, CALLER); // the first run fills the instruction cache
         cpu->gpr[A0] = DATA;
         cpu->gpr[S0] = 2;
         cpu->gpr[V0] = 0;
@@ -117,7 +117,7 @@ TEST_F(Sites, ChangeAnInstructionButNotItsTime) {
 TEST_F(Sites, CanReplaceABranch) {
     for (SiteHook hook : {never_branch, leave_out}) {
         site_add(at(BRANCH), hook, nullptr);
-        EXPECT_EQ(run().v0, 0x11u); // its delay slot runs all the same
+        EXPECT_EQ(run().v0, 0x11u); // the instruction in the branch's delay slot still runs
         site_remove(at(BRANCH), hook, nullptr);
     }
 }

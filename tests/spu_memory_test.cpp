@@ -30,9 +30,9 @@ TEST(SpuMemory, TransfersStartAtTheTransferAddress) {
 TEST(SpuMemory, TransfersWrapAtTheEnd) {
     power_on();
     spu_write(TRANSFER_ADDRESS, 0xFFFF);
-    for (int i = 0; i < 3; ++i) spu_write(FIFO, 0x1111); // up to the last halfword
-    spu_dma_write(0x22222222);                           // doesn't fit
-    spu_dma_write(0x33333333);                           // wraps around, past the start
+    for (int i = 0; i < 3; ++i) spu_write(FIFO, 0x1111); // leaves room for one halfword at the end
+    spu_dma_write(0x22222222);                           // two halfwords don't fit there, and are lost
+    spu_dma_write(0x33333333);                           // continues at the second halfword of sound RAM
     u16 end[4], start[3];
     spu_ram_peek(SPU_RAM_BYTES - 8, end, 8);
     spu_ram_peek(0, start, 6);
@@ -57,10 +57,10 @@ TEST(SpuMemory, RegistersReadBack) {
         {0x1F801DAC, 0x0004, 0x0004}, // transfer control
         {0x1F801DAE, 0xFFFF, 0},      // status
         {0x1F801DB4, 0x1357, 0x1357}, // volume of the external input
-        {0x1F801DB8, 0xFFFF, 0x7FFE}, // main volume now
+        {0x1F801DB8, 0xFFFF, 0x7FFE}, // current main volume
         {0x1F801DFE, 0x8000, 0x8000}, // reverb input
-        {0x1F801E02, 0x7777, 0},      // voice volume now
-        {0x1F801E60, 0x7777, 0},      // nothing there
+        {0x1F801E02, 0x7777, 0},      // current volume of a voice
+        {0x1F801E60, 0x7777, 0},      // there is no register here
         {0x1F801FFE, 0x7777, 0},
     };
     for (const Case& c : CASES) {
@@ -144,7 +144,7 @@ TEST(SpuMemory, PredictsTheNextInterrupt) {
     for (int round = 0; round < 60; ++round) {
         const u32 seed = static_cast<u32>(random());
         u64 raised_at[2];
-        for (int way = 0; way < 2; ++way) { // checks after each frame, then only at the predicted times
+        for (int way = 0; way < 2; ++way) { // checks after each frame first, then only at the predicted times
             random.seed(seed);
             power_on();
             std::vector<u8> data(0x4000, 0x10); // a loud buzz

@@ -21,7 +21,7 @@ TEST(SpuMix, AGuestSecondHas44100Frames) {
     EXPECT_EQ(info().rendered_frames, 0u);
     psx_cycle_count += 1;
     EXPECT_EQ(info().rendered_frames, 1u);
-    for (u32 left = CYCLES_PER_SECOND; left > 0;) { // catches up at odd times
+    for (u32 left = CYCLES_PER_SECOND; left > 0;) { // the mix catches up at odd times
         const u32 part = std::min(left, 99991u);
         psx_cycle_count += part;
         left -= part;
@@ -29,7 +29,8 @@ TEST(SpuMix, AGuestSecondHas44100Frames) {
     }
     EXPECT_EQ(info().rendered_frames, 44101u);
 
-    psx_cycle_count -= 5000; // the host looked ahead of the devices: nothing is mixed twice
+    // The clock goes back, as if the host had looked ahead of the devices. Nothing may be mixed twice.
+    psx_cycle_count -= 5000;
     EXPECT_EQ(info().rendered_frames, 44101u);
     psx_cycle_count += 5000 + SPU_CYCLES_PER_FRAME;
     EXPECT_EQ(info().rendered_frames, 44102u);
@@ -81,7 +82,7 @@ TEST(SpuMix, MutedCdAudioIsConsumedAndCaptured) {
     EXPECT_EQ(captured[0], -200);
     EXPECT_EQ(captured[1], -400);
 
-    spu_write(CONTROL, 0); // the chip is off: CD audio isn't used up
+    spu_write(CONTROL, 0); // while the chip is off, CD audio isn't used up
     spu_cd_audio_push(frames, 2);
     EXPECT_EQ(hear(100), std::vector<i16>(200, 0));
     EXPECT_EQ(info().cd_frames_waiting, 2u);
@@ -160,7 +161,7 @@ TEST(SpuMix, TheReverbIsHeardAfterItsDelay) {
     spu_write(CD_RIGHT, 0x7FFF);
     set_up_echo(8000);
     std::vector<i16> click(2 * 64, 0);
-    for (int i = 0; i < 64; ++i) click[2 * i] = 16000; // left only
+    for (int i = 0; i < 64; ++i) click[2 * i] = 16000; // only the left side clicks
     spu_cd_audio_push(click.data(), 64);
     const std::vector<i16> heard = hear(9000);
     int first = -1, last = -1, right = 0;

@@ -93,7 +93,7 @@ TEST(SpuVoice, ANoteDecaysToItsSustainLevelAndFadesWhenReleased) {
     upload(SAMPLE, tone(28, 1, 12000));
     set_up_voice(23, SAMPLE);
     spu_write(voice(23, ADSR_LOW), 0x0087);  // decay rate 8 * 4, to level 8 * 0x800
-    spu_write(voice(23, ADSR_HIGH), 0x1FCA); // sustain stands still; release linear, rate 10 * 4
+    spu_write(voice(23, ADSR_HIGH), 0x1FCA); // the sustain level stays constant; linear release at rate 10 * 4
     key(KEY_ON, 1 << 23);
     SpuVoiceState state;
     frames_until([&] { return spu_get_voice_state(23, &state), state.phase == 2; });
@@ -163,7 +163,7 @@ TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
     int changes[3] = {};
     for (int i = 0; i < 3; ++i) {
         power_on(static_cast<u16>(ENABLED | (8 + i) << 10));
-        upload(SAMPLE, tone(56, 2, 0, ENDS)); // noise goes on without it
+        upload(SAMPLE, tone(56, 2, 0, ENDS)); // the noise continues after the sample has ended
         set_up_voice(0, SAMPLE);
         spu_write(NOISE, 1);
         key(KEY_ON, 1);

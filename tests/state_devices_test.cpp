@@ -46,7 +46,7 @@ protected:
 TEST_F(StateDevices, KnowTheirOlderLayouts) {
     struct {
         const Device& device;
-        std::vector<size_t> sizes; // older ones, which end earlier than today's
+        std::vector<size_t> sizes; // sizes of older layouts, which end earlier than today's
     } const cases[] = {{SPU, {3312}}, {DISC, {4935, 23739}}, {SERIAL, {541, 557, 561}}};
     for (const auto& c : cases) {
         const StateBytes whole = c.device.save();

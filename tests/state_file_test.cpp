@@ -127,7 +127,7 @@ TEST_F(StateFile, LoadsOlderVersions) {
     EXPECT_EQ(interrupts_get_cycles_since_vblank(), 0u);
 
     for (u32 tag : {16u, 21u, 20u}) file.remove(tag);
-    file.sections.push_back({40, 0, {1, 2, 3}}); // of a later version
+    file.sections.push_back({40, 0, {1, 2, 3}}); // a section of a later version
     EXPECT_TRUE(load(file.bytes()));
 }
 
@@ -164,13 +164,13 @@ TEST_F(StateFile, ThatIsRefusedChangesNothing) {
     };
     const StateBytes bad[] = {
         changed([](File& f) { f.section(12).packing = 2; }),
-        changed([](File& f) { f.sections.push_back(f.section(5)); }), // twice
+        changed([](File& f) { f.sections.push_back(f.section(5)); }), // section 5 exists twice
         changed([](File& f) { f.remove(13); }),
-        changed([](File& f) { f.section(8).stored.back() ^= 1; }), // its checksum
+        changed([](File& f) { f.section(8).stored.back() ^= 1; }), // the section no longer matches its checksum
         changed([](File& f) {
             f.section(2).stored = {0xFF, 0xFF, 0xFF, 0x3F};
-        }),                                                      // gigabytes, it says
-        changed([](File& f) { f.section(6).stored[7] = 0xFF; }), // guest time
+        }),                                                      // claims to contain a gigabyte
+        changed([](File& f) { f.section(6).stored[7] = 0xFF; }), // the guest time is impossible
         StateBytes(good.begin(), good.end() - 1),
     };
     busy::run_to_frame(cpu, interrupts_vblank_count() + 3);

@@ -17,7 +17,7 @@ using Bytes = std::vector<u8>;
 
 void add(StateHistory& history, const Bytes& state) {
     history.begin();
-    for (size_t at = 0; at < state.size(); at += 1000) // pieces needn't fit the blocks
+    for (size_t at = 0; at < state.size(); at += 1000) // the pieces have other sizes than the history's blocks
         history.put(&state[at], std::min<size_t>(1000, state.size() - at));
     history.end();
 }
@@ -34,7 +34,7 @@ TEST(StateHistory, RestoresEveryState) {
     Bytes state(100000);
     for (int i = 0; i < 30; i++) {
         for (int k = 0; k < 50; k++) state[random() % state.size()] = u8(random());
-        state.resize(90000 + random() % 20000); // parts of it come and go
+        state.resize(90000 + random() % 20000); // the state grows and shrinks
         states.push_back(state);
         add(history, state);
     }
@@ -103,7 +103,7 @@ TEST_F(Rewind, CanBeCanceledAndDisabled) {
     psx_rewind_toggle();
     const u32* pixels;
     int width, height;
-    EXPECT_TRUE(psx_rewind_overlay_image(&pixels, &width, &height)); // says that there is nothing yet
+    EXPECT_TRUE(psx_rewind_overlay_image(&pixels, &width, &height)); // the picture says that there are no states yet
     hold(false, false, false, false);
     press(false, false, true, false);
     EXPECT_FALSE(psx_rewind_is_open());
@@ -111,7 +111,7 @@ TEST_F(Rewind, CanBeCanceledAndDisabled) {
     const u64 before = psx_cycle_count;
     psx_rewind_toggle();
     hold(false, false, false, false);
-    hold(true, false, false, false, 2000); // steps by itself, to the oldest
+    hold(true, false, false, false, 2000); // while the key is held, steps back to the oldest state
     press(false, false, false, true);
     serve_browser();
     EXPECT_GE(psx_cycle_count, before);

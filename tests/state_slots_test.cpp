@@ -52,7 +52,7 @@ TEST_F(StateSlots, AreNamedAfterTheirGameDiscAndMods) {
 }
 
 TEST_F(StateSlots, SaveAndLoad) {
-    constexpr u32 UNUSED = 0x80180000; // by the guest
+    constexpr u32 UNUSED = 0x80180000; // memory that the guest doesn't use
     psx_write_word(UNUSED, 1);
     EXPECT_FALSE(savestate_slot_exists(4));
     ASSERT_TRUE(savestate_request_save(4));
@@ -112,7 +112,7 @@ TEST_F(StateSlots, AreHandledByTheSessionLayerInNetplay) {
     EXPECT_EQ(s_saves + s_loads, 2);
     EXPECT_FALSE(savestate_pending());
 
-    constexpr u32 UNUSED = 0x80180000; // by the guest
+    constexpr u32 UNUSED = 0x80180000; // memory that the guest doesn't use
     s_is_host = 0;
     psx_write_word(UNUSED, 1);
     EXPECT_TRUE(savestate_request_save_protocol(1));
@@ -163,20 +163,21 @@ TEST_F(StateSlots, RememberWhereTexturesAreInVram) {
 
 TEST_F(StateSlots, ThatAreDamagedDontStopTheGame) {
     const u64 before = psx_cycle_count;
-    ASSERT_TRUE(savestate_request_load(1)); // empty
+    ASSERT_TRUE(savestate_request_load(1)); // this slot is empty
     play();
     EXPECT_TRUE(savestate_take_load_failed());
     std::string reason;
     EXPECT_FALSE(savestate_slot_compatible(1, &reason));
     EXPECT_EQ(reason, "missing");
 
-    StateBytes larger = busy::save(cpu); // of a machine with 8 MiB
+    StateBytes larger = busy::save(cpu); // the state of a machine with 8 MiB
     store_le32(&larger[32], load_le32(&larger[32]) ^ 0x384D4252);
     write_file_atomic(savestate_slot_path(1), larger.data(), larger.size());
     EXPECT_FALSE(savestate_request_load(1));
 
     StateBytes elsewhere = busy::save(cpu);
-    for (const u32 pc : {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) { // an exception vector, and no code at all
+    // An exception vector, and addresses without code.
+    for (const u32 pc : {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) {
         store_le32(&elsewhere[36 + 16 + 128], pc);
         write_file_atomic(savestate_slot_path(1), elsewhere.data(), elsewhere.size());
         ASSERT_TRUE(savestate_request_load(1));

@@ -38,7 +38,7 @@ TEST(Shedding, RetriesAPairNowAndThen) {
     stereo_shed_policy_note_pair(&p, 50, 1000, true);
     for (const u64 start : {1000, 1040}) {
         for (u64 t = start + 10; t < start + 40; t += 10) EXPECT_TRUE(stereo_shed_policy_should_shed(&p, t)) << t;
-        EXPECT_FALSE(stereo_shed_policy_should_shed(&p, start + 40)); // draws one pair, as a try
+        EXPECT_FALSE(stereo_shed_policy_should_shed(&p, start + 40)); // tries to draw one pair
         stereo_shed_policy_note_pair(&p, start == 1000 ? 30 : 15, start + 40, true);
     }
     EXPECT_FALSE(stereo_shed_policy_should_shed(&p, 1090)); // the last pair was quick enough
@@ -71,7 +71,7 @@ TEST(Shedding, EnvironmentValuesAreClamped) {
 
 constexpr int WIDTH = 320, HEIGHT = 240, WINDOW_W = 800, WINDOW_H = 400;
 constexpr u32 LEFT = 0x0000F8, RIGHT = 0x00F800,
-              GUEST = 0xF80000; // as the console takes them: blue, green, red
+              GUEST = 0xF80000; // colors in the console's order: blue, green, red
 
 struct Stereo : testing::Test {
     CPUState* cpu = power_on();
@@ -84,7 +84,7 @@ struct Stereo : testing::Test {
         EXPECT_TRUE(gl_renderer_init_context(g_sdl_window));
         gpu_rig::draw_area(0, 0, 1023, 511);
         fill(0, 0, WIDTH, HEIGHT, GUEST);
-        setenv("PSX_STEREO_SHED", "0", 1); // however busy this machine is
+        setenv("PSX_STEREO_SHED", "0", 1); // draws every pair, however busy this machine is
         render_pass_reset_session();
     }
     ~Stereo() {
@@ -134,7 +134,7 @@ TEST_F(Stereo, IsShownSideBySideWithoutChangingTheGuest) {
     EXPECT_EQ(psx_mod_render_stereo(cpu, &request, draw, nullptr), 1);
     EXPECT_EQ(state_hash(cpu), before);
     EXPECT_EQ(psx_cycle_count, cycle);
-    EXPECT_EQ(look(), guest); // not switched on yet
+    EXPECT_EQ(look(), guest); // showing pairs isn't switched on yet
 
     EXPECT_EQ(psx_mod_set_stereo_presentation(2), 0);
     EXPECT_EQ(psx_mod_set_stereo_presentation(1), 1);
@@ -144,7 +144,7 @@ TEST_F(Stereo, IsShownSideBySideWithoutChangingTheGuest) {
 
     const RenderStereoStats s = stats();
     EXPECT_EQ(s.pairs, 1u);
-    EXPECT_EQ(s.checkpoints, 1u); // both eyes share it
+    EXPECT_EQ(s.checkpoints, 1u); // both eyes share one checkpoint
     EXPECT_EQ(s.checkpoints_reused, 1u);
     EXPECT_EQ(s.eye_cycles[0], s.eye_cycles[1]);
     EXPECT_NEAR(s.budget_ms, 2 * double(g_psx_vblank_cycles) / 33868.8 * 0.8, 1e-6);
@@ -249,7 +249,7 @@ TEST(OpenXr, PosesBecomeCameras) {
     // After a turn to the left, what was ahead is on the right.
     GteRenderPose view;
     ASSERT_TRUE(vr_pose_to_view({{0, half, 0, half}, {}}, ahead, 100, {-1, 1, 1, -1}, 320, 240, &view));
-    EXPECT_NEAR(view.matrix[2], 1, 1e-9); // x from z
+    EXPECT_NEAR(view.matrix[2], 1, 1e-9); // the view's x comes from the guest's z
     EXPECT_EQ(view.focal_x, 160 << 16);
     EXPECT_EQ(view.center_x, 0);
     EXPECT_FALSE(vr_pose_to_view(ahead, ahead, 100, {1, 1, 1, -1}, 320, 240, &view));

@@ -1,5 +1,5 @@
-// A temporary folder for one test, deleted at its end. It is always a new one: a test that was killed leaves its folder behind,
-// and its process number is used again.
+// A temporary folder for one test, deleted at its end. The name is always new, because a test that was killed leaves its folder
+// behind, and a later test may get the same process number.
 #pragma once
 
 #include <cerrno>

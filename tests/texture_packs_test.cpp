@@ -63,7 +63,7 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     EXPECT_EQ(image->width, 128u);
 
     const std::vector<u8> state = pack->save_tracking();
-    pack->invalidate(644, 4, 2, 2); // a hole in the middle
+    pack->invalidate(644, 4, 2, 2); // invalidates the middle of the texture
     EXPECT_EQ(pack->match(draw(), &m), HdTexturePack::NO_MATCH);
     HdTextureDrawQuery below = draw();
     below.v_min = 8;
@@ -79,7 +79,7 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     std::copy_n(&overlapping[SECOND_PIECE - 12], 12, &overlapping[SECOND_PIECE]);
     EXPECT_FALSE(pack->load_tracking(overlapping.data(), overlapping.size()));
     EXPECT_TRUE(pack->load_tracking(pieces.data(), pieces.size()));
-    pack->track_upload(1020, 508, 16, 8, pixels.data()); // around both edges
+    pack->track_upload(1020, 508, 16, 8, pixels.data()); // wraps around both edges of VRAM
     std::string json;
     EXPECT_EQ(pack->debug_uploads_at(3, 2, &json), 1);
     EXPECT_NE(json.find("\"rect\":[0,0,12,4],\"src\":[4,4]"), std::string::npos) << json;
@@ -222,7 +222,7 @@ TEST_F(Packs, DumpedTexturesCanBeReplaced) {
     ASSERT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     EXPECT_TRUE(parts[0].x == 0 && parts[0].y == 0 && parts[0].w == 64 && parts[0].h == 32);
     EXPECT_TRUE(wait_for(again->images, parts[0].entry, parts[0].from->path));
-    vram[480 * VRAM_W + 3] ^= 1; // another palette
+    vram[480 * VRAM_W + 3] ^= 1; // the texture gets another palette
     again->invalidate(3, 480, 1, 1);
     EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
     again->invalidate(640, 0, 1, 1);
@@ -332,7 +332,7 @@ TEST_F(Packs, RecoloredTexturesAreDistinguished) {
 // Players unpack a pack as it is, and may choose any folder around it.
 TEST_F(Packs, AreFoundBelowTheChosenFolder) {
     const std::string picture = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png";
-    fs::create_directories(folder / "replacements"); // from an earlier try
+    fs::create_directories(folder / "replacements"); // an empty folder from an earlier try
     for (const char* place : {"Pack/SLZZ-09017/replacements", "Pack/SLZZ-09017", "replacements/menu", "."}) {
         write_picture(folder / place / picture, 32, 32);
         const std::string found = gpu_hd_textures_find_pack(folder.string(), "SLZZ-09017");

@@ -30,7 +30,7 @@ TEST(Title, RunsTheSameFromEveryKindOfImage) {
     write_iso(disc, iso);
     write_chd(disc, chd);
     const std::string first = play("title/title.cue", SAIL, "9");
-    EXPECT_NE(first.find("\nriver\ncycles="), std::string::npos) << first; // ends with a digest of the machine
+    EXPECT_NE(first.find("\nriver\ncycles="), std::string::npos) << first; // the output ends with a digest of the machine
     EXPECT_EQ(play("title/title.cue", SAIL, "9"), first);
     EXPECT_EQ(play(iso, SAIL, "9"), first);
     EXPECT_EQ(play(chd, SAIL, "9"), first);
@@ -167,7 +167,7 @@ std::string console_text_of(const std::string& image, std::vector<u64> taken_out
 }
 
 TEST(Title, WaitsForADiscThatIsRemoved) {
-    for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, or the program its files
+    for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, or the program loads its files
         EXPECT_EQ(console_text_of("title/title.cue", {frame}, frame + 300), "film\n") << frame;
     // The film reports the missing disc after a while, and still plays in full.
     EXPECT_EQ(console_text_of("title/title.cue", {100, 400, 500}, 1500),

@@ -115,7 +115,7 @@ TEST_F(TranslationTest, TextsWithAnAddressAreReplacedInPlace) {
     };
     put(0x80021000, HELLO + "!!");
     put(0x80021010, "\x40\x81\x81\x40");
-    put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // bytes swapped
+    put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // HELLO with swapped bytes
     wait();
     EXPECT_EQ(text_at(0x80021000, 8), "\x82\x60\x81\x40\x81\x40!!");
     EXPECT_EQ(text_at(0x80021010, 4), "\xFF\xFF\xFF\xFF");
@@ -141,7 +141,7 @@ TEST_F(TranslationTest, LettersKeepTheOriginalsByteOrder) {
     }
     use("[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"A\"\n");
     EXPECT_EQ(text_at(call_with("\x6E\x83\x8D\x83\x5B\x81" + std::string(2, 0)), 2), "\x60\x82");
-    use("[[entry]]\nsrc_hex = \"4c8ca982e94d4150\"\nen = \"L: map\"\n"); // narrow letters among the wide
+    use("[[entry]]\nsrc_hex = \"4c8ca982e94d4150\"\nen = \"L: map\"\n"); // narrow letters among wide ones
     EXPECT_EQ(text_at(call_with("L\x8C\xA9\x82\xE9MAP" + std::string(2, 0)), 2), "\x82\x6B");
     const std::string narrow = "[[entry]]\nsrc_hex = \"4c656674\"\nen = \"Links\"\n";
     use(narrow);

@@ -58,7 +58,7 @@ TEST(Translated, AFasterProcessorRunsAsInterpreted) {
 TEST(Translated, TranslateAndRunScriptRunsAsInterpreted) {
     setenv("BUILD", ".", 1);
     const ProcessResult translated = run({TRANSLATE_AND_RUN, "guest/test_jumps.exe", "--report"});
-    std::filesystem::remove_all("translated"); // the script keeps a program for each build
+    std::filesystem::remove_all("translated"); // the script keeps a translated program for each build
     EXPECT_EQ(translated.exit_code, 0) << translated.error;
     EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
 }

@@ -102,7 +102,7 @@ void compare(int scale, int more_wrong) {
 }
 
 TEST(VulkanWindow, MatchesTheSoftwareRenderer) { compare(1, 0); }
-TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
+TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges now have half steps
 
 // Expects both renderers to show the same. The scenes must not have slanting edges.
 void expect_same_display(void (*draw)()) {

@@ -10,7 +10,7 @@ enum : u16 { SKY, SCENE = 3, PANEL = 9, RIMS, LETTERS };
 enum : u8 { NEEDLE = 0x20, TRIANGLE = 0x24, PICTURE = 0x2E, LINE = 0x40, BOX = 0x62 };
 constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1;
 constexpr int STAYS = 2;     // not part of the HUD
-constexpr int STRETCHED = 3; // with the panel that it is on
+constexpr int STRETCHED = 3; // stretched together with the panel behind it
 
 // A drawing list. Its items are drawn in the order in which they are added.
 class Screen {

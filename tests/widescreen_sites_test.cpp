@@ -82,7 +82,7 @@ TEST_F(CullSites, AreFoundAutomatically) {
     EXPECT_FALSE(sees(330));
     for (int frame = 0; frame < 16; frame++) ws_find_culls();
     EXPECT_TRUE(sees(330));
-    psx_host_write_word(CODE + 8, addiu(V0, ZERO, 0)); // another overlay
+    psx_host_write_word(CODE + 8, addiu(V0, ZERO, 0)); // another overlay replaces the code
     ws_find_culls();
     EXPECT_FALSE(g_sites_armed);
 }
@@ -97,7 +97,7 @@ TEST_F(CullSites, SpriteFunctionsMarkTheHud) {
         gpu_set_gp0_source(NODE + 4);
         gpu_write_gp0(SPRITE_16);
         gpu_write_gp0(40);
-        return gr_vram_read(30, 0) != 0; // from x = 40 toward the anchor at 0
+        return gr_vram_read(30, 0) != 0; // the sprite moves from x = 40 toward the anchor at 0
     };
     EXPECT_FALSE(is_squeezed());
     sees(NODE);

@@ -109,7 +109,7 @@ TEST_F(Widescreen, PaintedRoomsStayNarrow) {
     };
     for (const int mode : {WS_RATIO, WS_NATIVE_WIDE}) {
         gpu_ws_configure(16, 9, 0, 0, mode);
-        const auto show = [&](bool painted, u32 scene) { // `scene`: how wide the foreground is
+        const auto show = [&](bool painted, u32 scene) { // `scene` is the width of the foreground
             psx_ws_note_gte_project(3);
             send({0x02000000, 0, 240 << 16 | WIDTH});
             for (u32 x = 0; painted && x < WIDTH; x += 64) send({0x64808080, x, 0, 240 << 16 | 64});
@@ -148,8 +148,9 @@ TEST(Paintings, AreJudgedByThePreviousPictures) {
         {'t', {.is_new = true}},                        // a text
         {'c', {.is_new = true, .is_projected = true}}}; // a curtain, while the scene goes on
     const struct {
-        const char *shown, *rooms; // r: a painted room
-        u32 flats;                 // flat pictures in a row, at the end
+        // `rooms` has an 'r' for each picture that counts as a painted room.
+        const char *shown, *rooms;
+        u32 flats; // number of flat pictures in a row at the end
     } cases[] = {{"fpf", "rrr", 0}, {"gf", "-r", 0},     {"ggfp", "----", 0}, {"ggF", "--r", 0},
                  {"gGf", "---", 0}, {"fttf", "rrrr", 0}, {"ftt", "rrr", 2},   {"fct", "r--", 2}};
     for (const auto& c : cases) {
@@ -196,7 +197,7 @@ TEST_F(Widescreen, StillPicturesKeepTheirShape) {
         seen += show(20, clear);                                                // a menu
         for (int i = 0; i < 2; i++) seen += show(1, [&] { clear(), scene(); }); // the first was still drawn for the console
         EXPECT_EQ(seen, "www44w") << mode;
-        seen = show(60, tiles); // a flat game, and something turns in it
+        seen = show(60, tiles); // a flat game in which something turns
         seen += show(60, [&] { tiles(), scene(); });
         EXPECT_EQ(seen, "44") << mode;
     }
@@ -383,7 +384,7 @@ TEST_F(Widescreen, ListIsSearchedForTheHudBeforeItIsSent) {
         for (u32 word : words) psx_host_write_word(address, word), address += 4;
     };
     put(LAYER, {BACK});
-    put(BACK, {3 << 24 | FRONT_LAYER, 0x60000000, 0, 240 << 16 | 320}); // a whole screen
+    put(BACK, {3 << 24 | FRONT_LAYER, 0x60000000, 0, 240 << 16 | 320}); // a rectangle that covers the whole screen
     put(FRONT_LAYER, {HUD});
     put(HUD, {3 << 24 | 0xFFFFFF, 0x60FFFFFF, 10 << 16 | 290, 8 << 16 | 16});
     gpu_ws_prepass_linked_list(LAYER);
@@ -443,7 +444,7 @@ TEST_F(Widescreen, FramesStayWithTheirHud) {
     gpu_ws_set_auto_ui_squash(1);
     enum : u32 { LAYER = 0x20000, FRAME = 0x20010, CORNER = 10 << 16 | 280, RIGHT = 16, BELOW = 8 << 16 };
     constexpr u32 AROUND[] = {CORNER, CORNER + RIGHT, CORNER + RIGHT + BELOW, CORNER + BELOW, CORNER};
-    std::vector<u32> lines = {0x60000000, CORNER, BELOW + RIGHT}, polyline = lines; // the window itself
+    std::vector<u32> lines = {0x60000000, CORNER, BELOW + RIGHT}, polyline = lines; // the window inside the frame
     polyline.push_back(0x48FFFFFF);
     for (int i = 0; i < 4; i++) lines.insert(lines.end(), {0x40FFFFFF, AROUND[i], AROUND[i + 1]});
     polyline.insert(polyline.end(), std::begin(AROUND), std::end(AROUND));
@@ -547,7 +548,7 @@ TEST_F(Widescreen, PacketsOfModsMayMirrorTheirSprite) {
     gpu_ws_bg2d_set_host_arena(PACKET, 32);
     constexpr u16 WHITE = 0x7FFF;
     gr_vram_write(512, 0, WHITE);
-    gpu_write_gp0(0xE1000000 | 8 | 2 << 7); // a page of 15-bit texels there
+    gpu_write_gp0(0xE1000000 | 8 | 2 << 7); // selects a page of 15-bit texels at x = 512
     for (const u32 mark : {0x4B564247u, 0xCB564247u}) {
         const u32 y = mark >> 31 ? 40 : 20;
         put_packet({0x7D000000, y << 16 | 16, 0, 0, 0, 0, mark});
@@ -733,7 +734,7 @@ TEST_F(Widescreen, FullScreenEffectsCoverTheMargins) {
             EXPECT_EQ(gpu_vram_peek(u32(320 + std::max(shaken, 0)), 100), 0) << name;
         }
     };
-    for (const int quads_are_triangles : {0, 1}) { // as for frame generation
+    for (const int quads_are_triangles : {0, 1}) { // frame generation splits quads into triangles
         gte_fg_source_set(quads_are_triangles);
         gpu_pgxp_rederive_enable();
         for (const int middle : {0, 160}) {

@@ -122,7 +122,7 @@ void show_display(u32 x, u32 y, bool on) {
 class Window : public testing::Test {
 protected:
     void SetUp() override {
-        setenv("SDL_VIDEODRIVER", "dummy", 0); // x11 can be tried by hand
+        setenv("SDL_VIDEODRIVER", "dummy", 0); // doesn't replace an existing value, so x11 can be tried by hand
         setenv("SDL_AUDIODRIVER", "dummy", 0);
         gpu_init();
         g_video_aa = false; // every pixel becomes a square
@@ -209,7 +209,7 @@ TEST_F(Window, RestoresItsPlaceAfterFullscreen) {
     auto& state = g_window_fullscreen;
     SDL_SetWindowSize(g_sdl_window, 700, 500);
     SDL_SetWindowPosition(g_sdl_window, 30, 40);
-    int display_modes = 0; // without any, there is no exclusive fullscreen
+    int display_modes = 0; // if there are none, there is no exclusive fullscreen
     SDL_free(SDL_GetFullscreenDisplayModes(SDL_GetPrimaryDisplay(), &display_modes));
     for (int mode : {FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE, FULLSCREEN_DESKTOP}) {
         if (mode == FULLSCREEN_EXCLUSIVE && !display_modes) continue;

@@ -1,5 +1,5 @@
-// Makes the picture for a draw that several replacements cover, or one only in part: draws them over an enlarged copy of the
-// game's own texture.
+// Makes the picture for a draw if several replacements cover it, or if one covers only a part of it. The replacements are drawn
+// over an enlarged copy of the game's own texture.
 #include "textures/session.h"
 
 #include <cmath>

@@ -76,7 +76,7 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
         }
     const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
-    // An artist may already be working on the earlier file.
+    // The earlier file is kept, because an artist may already be working on it.
     if (r.outgrown)
         log_plain_error("psxtovel: texture pack: the game now uses more of a texture: %s.png has all of it, and the earlier "
                         "file is kept",
@@ -103,7 +103,7 @@ void DuckTexturePack::flush_dumps() {
 std::string DuckTexturePack::take_dump_error() {
     const std::string error = writer_.take_error();
     if (error.empty()) return "";
-    uploads_.forget_records(); // the remaining ones couldn't be written either
+    uploads_.forget_records(); // the remaining records couldn't be written either
     history_ = {};
     return error;
 }

@@ -145,7 +145,7 @@ void ImageCache::decode_next(std::unique_lock<std::mutex>& lock) {
 void ImageCache::keep(const Picture& picture, const SharedImage& image) {
     std::lock_guard lock(mutex_);
     Item& item = items_[picture.key];
-    if (item.state == READY) used_ -= item.bytes(); // it was requested in the meantime
+    if (item.state == READY) used_ -= item.bytes(); // the picture was requested in the meantime
     if (item.state == DECODING) return;
     pinned_bytes_ += image->pixels.size();
     item = {READY, picture.path, image, ++clock_, true};

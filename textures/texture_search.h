@@ -25,7 +25,7 @@ private:
     void search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on);
     void search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes);
 
-    std::map<u32, ByHeight> wanted_; // by width, in words
+    std::map<u32, ByHeight> wanted_; // hashes of the textures to look for, by width in words
     std::mutex mutex_;
     // Areas that were found. A stopped search may still add some, so the caller has to check them again.
     std::vector<VramRect> found_;

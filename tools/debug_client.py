@@ -116,9 +116,9 @@ def fields_of(function, functions, source):
     body = functions.pop(function, "")
     found = re.findall(r'\b(?:request|r)\.\w+\("(\w+)"|strstr\(request\.line, "\\"(\w+)', body)
     found = [name or other for name, other in found]
-    for names in re.findall(r"request\.\w+\((\w+)\[", body):  # one of a list
+    for names in re.findall(r"request\.\w+\((\w+)\[", body):  # the field's name is in a list
         found += re.findall(r'"(\w+)"', re.search(rf"\b{names}\[\w*\] = \{{([^}}]*)", source)[1])
-    if re.search(r"request\.\w+\(\w+\.\w+", body):  # a row of a table
+    if re.search(r"request\.\w+\(\w+\.\w+", body):  # the field's name is in a row of a table
         found += re.findall(r'\{"(\w+)", ', body)
     for keys in re.findall(r'request(?:, reply)?((?:, "\w+")+)', body):
         found += re.findall(r"\w+", keys)

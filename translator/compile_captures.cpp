@@ -208,7 +208,7 @@ int compile_captures(const std::string& captures, const std::string& folder, con
         const u32 failed_before = tally.failed;
         share_work(jobs.size(), threads, [&](size_t i) { make(jobs[i], workshop, folder, tally); });
         known.libraries.merge(tally.made);
-        if (tally.failed != failed_before) continue; // the next run tries again
+        if (tally.failed != failed_before) continue; // the next run tries this capture again
         done.insert(file.filename().string());
         write_done(folder, known.libraries, done);
     }

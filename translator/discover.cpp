@@ -397,7 +397,7 @@ private:
     std::vector<std::vector<u8>> flags_; // one element per word of each region
     std::vector<u32> waiting_;
     std::set<u32> constants_;
-    std::map<u32, std::vector<u32>> tables_; // a jump's targets, by its address
+    std::map<u32, std::vector<u32>> tables_; // targets of each jump, by the jump's address
     std::map<u32, u32> owned_;               // maps a block's start to its function's entry
     std::vector<u32> more_;
 };

@@ -123,7 +123,7 @@ private:
     // charged at once. A stop in a delay slot happens before its branch, where the shadow still holds.
     void fetch_in_shadow(Text& c, InstructionWriter& instructions, u32 n, u32 lost) const {
         const u32 address = part_->start + 4 * n;
-        const bool may_have_ended = instructions.paid_early(n); // when the previous line was fetched
+        const bool may_have_ended = instructions.paid_early(n); // fetching the previous line may have ended the shadow
         if (!may_have_ended && !is_slot(n)) {
             c.line("shadow = 0;");
             instructions.may_lose_shadow(n);

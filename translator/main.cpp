@@ -31,7 +31,7 @@ struct Options {
     std::string image, out, seeds;
     std::string captures, libraries, library, compiler;
     u32 jobs = 1, kernel = OWN_KERNEL;
-    u32 load_address = 0; // only for overlays
+    u32 load_address = 0; // only set for overlays
     Naming naming;
 };
 

@@ -103,7 +103,8 @@ void Parts::add(Block block, bool is_engine_done) {
         part.table.clear();
     };
 
-    // Cache lines that begin in a load's shadow: the number of the first instruction, and is_engine_done there.
+    // Cache lines that begin in a load's shadow. Each has the number of its first instruction, and is_engine_done at that
+    // point.
     std::vector<std::pair<u32, bool>> lines_in_shadow;
     Moment now;
     part.moments.push_back(now);

@@ -40,7 +40,7 @@ struct Part : Block {
     bool is_thin;                // short enough for an earlier load's shadow to last beyond its end
     bool ends_waiting;           // the last instruction, MFHI or MFLO, waits in a load's shadow
     bool is_engine_done;         // on every path here, the geometry engine has finished its last command
-    bool ends_reading_engine;    // the last instruction is MFC2 or CFC2: if it waited, that casts a shadow
+    bool ends_reading_engine;    // the last instruction, MFC2 or CFC2, casts a shadow if it waits
     std::vector<u32> refetches;  // instructions at which a separate part takes over if they have to be fetched
 
     // Set if the part starts with a check that no event is due before the next part that checks again.

@@ -49,7 +49,7 @@ void pass(Pointers& pointers, Instruction i) {
     case OP_LUI: factor = upper == SCRATCHPAD ? 1 : 0 - upper - SCRATCHPAD <= 0x10000 ? -1 : 0; break;
     case OP_ADDI:
     case OP_ADDIU:
-        if (i.rs() == SP && i.rt() == SP) { // a new frame: the caller's words are now further up
+        if (i.rs() == SP && i.rt() == SP) { // the stack frame moves, so saved words have new offsets
             const u32 words = (u32)std::abs(offset) / 4;
             pointers.frame = words >= FRAME ? 0 : offset < 0 ? pointers.frame << words : pointers.frame >> words;
             return;
@@ -78,7 +78,7 @@ void hand_over(Handed& handed, u32 function, Pointers pointers) {
 
 std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments, Handed& handed) {
     std::map<u32, const Block*> blocks;
-    std::map<u32, Pointers> pointers; // known on every path into a block
+    std::map<u32, Pointers> pointers; // pointers that are known on every path into each block
     for (const Block& block : routine.blocks) blocks[block.start] = &block;
     std::vector<u32> open = {routine.entry};
     auto argument = arguments.find(routine.entry);
@@ -121,7 +121,7 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
 } // namespace
 
 void find_scratchpad_accesses(const Image& image, std::vector<Routine>& routines) {
-    enum : u32 { DEPTH = 6 }; // how many calls deep pointers are followed
+    enum : u32 { DEPTH = 6 }; // number of nested calls through which pointers are followed
     Handed arguments;
     for (u32 n = 0; n <= DEPTH; n++) {
         Handed handed;

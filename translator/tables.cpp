@@ -130,7 +130,7 @@ private:
 
     std::string program_tables() {
         std::vector<Row> all = rows();
-        if (all.size() > 0xFFFF) all.resize(0xFFFF); // the index has 16 bits: the rest is interpreted
+        if (all.size() > 0xFFFF) all.resize(0xFFFF); // the index has 16 bits, so the rest is interpreted
         const Region& region = image_.regions[0];
         std::vector<u32> index(region.size / 4);
         std::string text = ranges() + "\nstatic const PsxGameDispatchEntry rows[] = {\n";

@@ -16,13 +16,14 @@ enum {
     LAST = 0x53,
     DELETED = 0x50 /* added to the state of a used block */
 };
-enum { FORGET_NEW = BLOCKS + 1 }; /* a write that makes the card forget that it is new */
+/* The value of Job.step for a write that makes the card forget that it is new. */
+enum { FORGET_NEW = BLOCKS + 1 };
 enum { BROKEN_LIST = 16, BROKEN_LIST_END = 36, SPARE = 63 };
 enum { MODE_CREATE = 1 << 9, MODE_BACKGROUND = 1 << 15 };
 
 typedef struct Block {
     u8 state;
-    i8 next;  /* next block of the same file, from 0 */
+    i8 next;  /* number of the file's next block, counted from 0 */
     u32 size; /* size of the whole file, only in its first block */
     char name[NAME_SIZE];
 } Block;
@@ -38,7 +39,7 @@ typedef struct Job {
     File* file;
     u8* buffer; /* the caller's buffer */
     int background;
-    int accepts_new; /* set if a new card doesn't end the job */
+    int accepts_new; /* set if the job continues on a newly inserted card */
     volatile u32 result;
 } Job;
 

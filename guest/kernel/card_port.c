@@ -10,7 +10,7 @@ enum { WRITE_DATA = 6, WRITE_CHECK = WRITE_DATA + CARD_SECTOR_BYTES, WRITE_END =
 enum { FLAG_WRITE_FAILED = 4, FLAG_NEW = 8, END_GOOD = 'G' };
 
 int card_started;
-int card_exchanging; /* tested at every exception */
+int card_exchanging; /* set during an exchange; every exception tests it */
 
 static CardRequest s_requests[2];
 static u8 s_slot_status[2];

@@ -2,7 +2,7 @@
 #include "guest/kernel/cards.h"
 
 static int s_polls_pads;
-static int s_accepts_new; /* for the next access only */
+static int s_accepts_new; /* set if the next access, and only that one, accepts a new card */
 
 int card_init(int polls_pads) {
     s_polls_pads = polls_pads;

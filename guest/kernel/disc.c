@@ -26,15 +26,15 @@ typedef struct Step {
 } Step;
 
 static Step s_steps[4];
-static volatile int s_step_count; /* 0 if the kernel isn't using the drive */
+static volatile int s_step_count; /* number of steps in s_steps; 0 if the kernel isn't using the drive */
 static volatile int s_step;
-/* Set once the caller's data is complete. After that, at most the head is still coming to rest. */
+/* Set once the caller's data is complete. The drive's head may still be coming to rest then. */
 static volatile int s_data_here;
 static volatile int s_failed;
 /* Set if the current command comes from a call that doesn't wait. */
 static int s_delivers_events;
 static int s_handlers_installed;
-/* Set if the interrupt was off before, and has to be turned off again. */
+/* Set if the drive's interrupt was off before the commands, and has to be turned off again after them. */
 static int s_unmasked;
 
 static u8* s_to;
@@ -126,7 +126,7 @@ static void serve(void) {
 /* Discards what the drive reported on its own, such as an open lid, so that it isn't taken for an answer to the next
  * command. */
 static void forget_what_waits(void) {
-    enum { MOST = 4 }; /* one answer may have been queued behind another */
+    enum { MOST = 4 }; /* number of attempts, because several answers may be queued */
     DISC_BANK = 1;
     for (int i = 0; DISC_REG3 & 7 && i < MOST; i++) DISC_REG3 = 0x1F;
     interrupt_acknowledge(IRQ_DISC);
@@ -174,8 +174,7 @@ static int run(const Step* steps, int count, int patience) {
     return wait_for(&s_data_here, 1, patience) && !s_failed;
 }
 
-/* Returns whether the drive can take a new command. It may interrupt the head while that is
- * coming to rest, but nothing else. */
+/* Returns whether the drive can take a new command: it is idle, or only its head is still coming to rest. */
 static int is_free(void) { return !s_step_count || s_data_here; }
 
 static u8 to_bcd(u32 value) { return value / 10 << 4 | value % 10; }

@@ -54,7 +54,7 @@ int disc_start(void) {
     return found;
 }
 
-/* Returns the directory's record at the offset, or the next one if that sector has no more. Returns
+/* Returns the directory's record at the offset. If there is none, moves the offset to the next sector and looks there. Returns
  * 0 at the end of the directory. */
 static const u8* record_at(const Place* directory, u32* offset) {
     while (*offset < directory->size) {
@@ -169,7 +169,7 @@ int disc_file_open(File* file, const char* path, u32 mode) {
     }
     file->sector = place.sector;
     file->size = place.size;
-    file->port = s_root.sector + s_root.size; /* tells one disc from another */
+    file->port = s_root.sector + s_root.size; /* a number that differs between discs */
     return 0;
 }
 
@@ -193,7 +193,8 @@ int disc_file_read(File* file, void* to, int length) {
 
 int disc_change_directory(File* file, const char* path) {
     Place before = s_current, root = s_root, place;
-    int found = read_volume() && find(path, &place) && place.is_directory; /* it may be another disc by now */
+    /* Reads the volume again, because the disc may have been exchanged. */
+    int found = read_volume() && find(path, &place) && place.is_directory;
     disc_settle();
     if (found)
         s_current = place;

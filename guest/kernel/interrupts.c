@@ -8,8 +8,9 @@ enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_SYSCALL = 8, UNRESOLVED_EXCEPTION = 0x
 extern u8 exception_stack_top[];
 JumpBuffer* exit_buffer;
 static JumpBuffer s_default_exit;
-static u32 s_clear_on_timer[4]; /* timers 0 to 2, VBLANK */
-static u32 s_clear_on_default;  /* a bit for each interrupt */
+/* Set if the kernel acknowledges the interrupt after its event: timers 0 to 2, then VBLANK. */
+static u32 s_clear_on_timer[4];
+static u32 s_clear_on_default; /* has a bit for each interrupt that check_rest acknowledges */
 
 void run_chains(void) {
     for (u32 i = 0; i < 4; i++) {
@@ -61,7 +62,7 @@ static int check_syscall(void) {
         return_from_exception();                           /* the handler may have changed where the program continues */
     }
 
-    enum { MAY_INTERRUPT = 0x404 }; /* in SR, as shifted by the exception */
+    enum { MAY_INTERRUPT = 0x404 }; /* the bits of SR that enable interrupts, as the exception has shifted them */
     thread->epc += 4;
     switch (thread->registers[4]) {
     case 0: break;

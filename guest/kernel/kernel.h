@@ -36,7 +36,7 @@ typedef struct Process {
 } Process;
 
 enum { EVENT_FREE = 0, EVENT_DISABLED = 0x1000, EVENT_WAITING = 0x2000, EVENT_READY = 0x4000 };
-enum { EVENT_CALLS = 0x1000, EVENT_MARKS = 0x2000 }; /* modes */
+enum { EVENT_CALLS = 0x1000, EVENT_MARKS = 0x2000 }; /* modes of an event: calling a function, or marking the event */
 
 typedef struct Event {
     u32 class;
@@ -61,8 +61,8 @@ typedef struct ChainHead {
 
 struct Device;
 typedef struct File {
-    u32 mode; /* 0 if free */
-    u32 port; /* card port, or a checksum of the disc's directory */
+    u32 mode; /* 0 if the record is free */
+    u32 port; /* the card's port, or a number that identifies the disc */
     u8* address;
     u32 length;
     u32 position;
@@ -86,7 +86,7 @@ typedef struct DirectoryEntry {
 enum { DEVICE_CHARACTER = 1, DEVICE_CONSOLE = 2, DEVICE_BLOCK = 4, DEVICE_FILES = 0x10 };
 
 typedef struct Device {
-    const char* name; /* 0 if free */
+    const char* name; /* 0 if the entry is free */
     u32 flags;
     u32 sector_size;
     const char* long_name;
@@ -129,9 +129,9 @@ typedef struct TableOfTables {
     u32 devices_size;
 } TableOfTables;
 
-extern TableOfTables tables; /* 0x100 */
-extern u32 ram_megabytes;    /* 0x60 */
-extern char boot_argument[]; /* 0x180, 0x80 bytes */
+extern TableOfTables tables; /* at 0x100 */
+extern u32 ram_megabytes;    /* at 0x60 */
+extern char boot_argument[]; /* at 0x180, with room for 0x80 bytes */
 extern u32 table_a[], table_b[], table_c[];
 
 /* The thread and event counts and the top of the stack. Software finds them through GetConf's code
@@ -206,7 +206,7 @@ static inline int is_patient(Patience* patience) { return ++patience->turns % 25
 enum {
     CLASS_VBLANK = 0xF0000001,
     CLASS_DISC = 0xF0000003,
-    CLASS_TIMER = 0xF2000000, /* + timer, 3 for VBLANK */
+    CLASS_TIMER = 0xF2000000, /* plus the timer's number, or 3 for VBLANK */
     CLASS_EXCEPTION = 0xF0000010,
     CLASS_CARD = 0xF0000011,
     CLASS_CARD_FILE = 0xF4000001

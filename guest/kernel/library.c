@@ -122,7 +122,7 @@ static int is_one_of(char c, const char* set) {
     return 0;
 }
 
-/* Returns how many characters at the start are in the set or, if `inside` is 0, aren't. */
+/* Counts the characters at the start of the text that are in the set. If `inside` is 0, counts those that aren't. */
 static int span(const char* text, const char* set, int inside) {
     int length = 0;
     if (!text || !set) return 0;

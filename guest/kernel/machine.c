@@ -46,7 +46,7 @@ int patience_left(Patience* patience) {
     u32 now = TIMER_COUNT(2) & 0xFFFF;
     int passed = now - (now < patience->before ? 0 : patience->before);
     patience->before = now;
-    patience->ticks -= passed ? passed : 1; /* a program may have stopped the timer */
+    patience->ticks -= passed ? passed : 1; /* counts down even if a program has stopped the timer */
     return patience->ticks > 0;
 }
 

@@ -7,8 +7,8 @@ import sys
 import unicodedata
 
 ROWS = 15
-SIGNS = 524           # of the 94 x 94 standard's rows 1 to 8, without the gaps
-KANJI = 2965          # of rows 16 to 47
+SIGNS = 524           # number of signs in rows 1 to 8 of the 94 x 94 standard, without the gaps
+KANJI = 2965          # number of kanji in rows 16 to 47
 TOP_MARGIN = 2        # pixel rows above the ones that letters.txt draws
 
 # Where ASCII characters are among the signs. Row 1 has punctuation, row 3 digits and letters.

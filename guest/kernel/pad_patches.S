@@ -56,5 +56,5 @@ FUNCTION(pad_polling_off)
     sw    zero, %lo(pad_polling)(t0)
 END(pad_polling_off)
 
-/* +0x9C8: empty; copied away and replaced by software that wants to slow the port down. +0x1988: likewise. */
+/* The places at +0x9C8 and +0x1988 are empty. Software that wants to slow the port down copies and replaces what is there. */
     .org  0x1990

@@ -57,7 +57,7 @@ int pad_clears_vblank;
 int pad_polling;
 static PadPort s_ports[2];
 static u8 s_hidden[2][BUFFER_SIZE];
-static u32* s_direct_word; /* PAD_init's destination */
+static u32* s_direct_word; /* receives the buttons at every VBLANK; set by PAD_init */
 
 static int poll_pad(PadPort* port, int number) {
     u8* buffer = port->buffer;
@@ -124,7 +124,7 @@ void pad_serve_vblank(void) {
     s_element.check = check_vblank;
     chain_add(CHAIN_PADS, &s_element);
     pad_clears_vblank = 1;
-    clear_on_timer(3, 0); /* the VBLANK handler must leave the interrupt to this one */
+    clear_on_timer(3, 0); /* keeps the timer handler from acknowledging VBLANK before this one */
     interrupt_acknowledge(IRQ_VBLANK);
     I_MASK |= IRQ_VBLANK;
     interrupts_restore(sr);

@@ -14,7 +14,7 @@ void serial_acknowledge(void);
 
 /* Part of the pad patches: acknowledges the VBLANK interrupt unless a program keeps it for itself. */
 void pad_acknowledge_vblank(void);
-extern int pad_clears_vblank; /* ChangeClearPAD */
+extern int pad_clears_vblank; /* set by the call ChangeClearPAD */
 /* Software may change this switch, which it looks for at a fixed place. */
 extern int pad_polling;
 void pad_set_output(const u8* first, u32 first_size, const u8* second, u32 second_size);

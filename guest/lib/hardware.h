@@ -34,8 +34,8 @@ enum {
     TIMER_IRQ_AT_TARGET = 1 << 4,
     TIMER_IRQ_AT_OVERFLOW = 1 << 5,
     TIMER_REPEAT = 1 << 6,
-    TIMER_CLOCK = 1 << 8,      /* timer 0: dots, timer 1: lines */
-    TIMER_CLOCK_DIV8 = 1 << 9, /* timer 2 */
+    TIMER_CLOCK = 1 << 8,      /* timer 0 counts dots, timer 1 counts lines */
+    TIMER_CLOCK_DIV8 = 1 << 9, /* timer 2 counts units of 8 cycles */
     TIMER_REACHED_TARGET = 1 << 11
 };
 

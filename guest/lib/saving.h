@@ -4,7 +4,7 @@
 
 #include "guest/lib/kernel.h"
 
-static volatile u8 s_pads[2][0x22]; /* state, type, buttons (0: pressed) */
+static volatile u8 s_pads[2][0x22]; /* state, type, and buttons, whose bits are 0 while pressed */
 
 static void start_pads_and_cards(void) {
     InitPAD((void*)s_pads[0], sizeof s_pads[0], (void*)s_pads[1], sizeof s_pads[1]);

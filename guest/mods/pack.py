@@ -13,7 +13,7 @@ from pathlib import Path
 sys.path.append(str(Path(__file__).parent.parent / "title/assets"))
 from elf import symbol
 
-RAW, HEAD, USER = 2352, 24, 2048  # bytes of a sector, before its data, and of its data
+RAW, HEAD, USER = 2352, 24, 2048  # sizes in bytes: a whole sector, what precedes its data, and its data
 
 
 def place_on_disc(image, name):
@@ -56,8 +56,10 @@ def main(manifest, title, out):
     stock = (title / "disc/PICTURES.BIN").read_bytes()
     pictures = recolor(stock)
     lights, at, _ = symbol(elf, "LIGHTS")
-    colors = 25  # per time of day (Light in guest/title/light.h); the last one is the stars'
-    stars = 4 * (2 * colors - 1)  # offset of the night's; the example in docs/mods.md changes the evening's
+    # Number of colors for each time of day (Light in guest/title/light.h). The last one is the stars' color.
+    colors = 25
+    # Offset of the stars' color at night. The example in docs/mods.md changes the color of the evening's stars.
+    stars = 4 * (2 * colors - 1)
     digest = lambda data: hashlib.sha256(data).hexdigest()
     words = {
         "disc": digest(image),

@@ -8,7 +8,7 @@ static volatile struct {
     u32 frames;
     u32 pad;   /* buttons as the kernel reads them: 0 is pressed */
     u32 hang;  /* if not 0, the handler of the vertical blank doesn't return */
-    u32 leave; /* the exit code + 1 */
+    u32 leave; /* set to the exit code + 1 to end the program */
 } s_state;
 
 static volatile u8 s_pads[2][0x22];

@@ -11,7 +11,7 @@ typedef struct Row {
     i16 middle;         /* x of the river's middle */
     i16 level;          /* y of the water */
     i16 width;          /* half the river's width */
-    u16 things;         /* number of the row's first thing */
+    u16 things;         /* index of the row's first thing */
     u32 banks[2][5];    /* left and right, from the water outwards: x and y counted from the middle */
     u8 ground[2][4][2]; /* two triangles between each pair of points: material * 4 + tone */
 } Row;

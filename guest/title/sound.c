@@ -39,8 +39,8 @@ enum { UNIT_ON = 0xC000, ECHO_WRITES = 0x80, TRANSFER_DMA = 0x20, DISC_ON = 0x01
 enum { VOICES = 24, CHANNEL = 4, BLOCK = 16 };
 
 typedef struct Voice {
-    u32 started; /* the number of the note that it plays */
-    i16 frames;  /* frames until it is released, or ITSELF, or HELD */
+    u32 started; /* number of the note that the voice plays */
+    i16 frames;  /* frames until the voice is released, or ITSELF, or HELD */
     u8 held;
 } Voice;
 

@@ -147,8 +147,9 @@ static void draw_water(const Slice* near, const Slice* far, i32 number, u32 tick
 /* Draws the sun, which sets early in the evening and is back in the morning, and the moon, which shines at night. */
 static void draw_sun_and_moon(int horizon, int turn) {
     static const struct {
-        i16 from, to, gone; /* hours; it moves between the first two, and disappears at `gone` */
-        i16 x, start, end;  /* `start` and `end` are heights above the horizon */
+        /* Hours: the light moves from `from` to `to`, and disappears at `gone`. */
+        i16 from, to, gone;
+        i16 x, start, end; /* `start` and `end` are heights above the horizon */
         u8 picture;
         u32 light;
     } lights[] = {

@@ -18,7 +18,7 @@ void launcher_binds_set_button(LauncherModel* model, int player, u32 row, u32 ke
 void launcher_binds_set_button_slot(LauncherModel* model, int player, u32 row, u32 slot, u32 key);
 void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, int kind, int index, int sign);
 void launcher_binds_reset_player(LauncherModel* model, int player);
-// Returns false if the keys couldn't be saved.
+// Saves the keys of all players, and updates the player's labels. Returns false if the keys couldn't be saved.
 bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player);
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers); // a keycode of 0 removes the key
 void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey);
@@ -32,7 +32,8 @@ bool launcher_binds_psx_name_is_custom(const char* guid); // returns whether the
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 void launcher_binds_hydrate_psx_pad_names(LauncherModel* model);
 void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int player_from_0);
-bool launcher_binds_save_psx_gamepad(LauncherModel* model, int player); // returns false if it couldn't be saved
+// Saves the name and dead zone of the player's gamepad. Returns false if they couldn't be saved.
+bool launcher_binds_save_psx_gamepad(LauncherModel* model, int player);
 void launcher_binds_rename_psx_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player);
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count);

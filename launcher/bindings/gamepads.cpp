@@ -94,7 +94,8 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
     if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
-        const bool may_change = model->settings.any_pad[index] && count > index; // player 2 needs a second gamepad
+        // Player 2 only gets a gamepad if there are two.
+        const bool may_change = model->settings.any_pad[index] && count > index;
         if (!plays_with_gamepad(model, index) && !may_change) continue;
         const bool can_change = may_change && !find_pad(model, index, connected);
         if (!has_text(model->settings.guid[index]) || can_change) {
@@ -142,7 +143,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
     reload_player_display(model, index + 1);
 }
 
-// Returns "" if the player has no known gamepad.
+// Returns the GUID of the player's gamepad, or "" if the player has no known gamepad.
 static const char* guid_of(const LauncherModel* model, int player) {
     const bool has_one = is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
     return has_one ? model->settings.guid[player - 1] : "";

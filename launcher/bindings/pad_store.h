@@ -10,7 +10,7 @@ struct TuiPadBindsSpec {
     std::vector<PadRow> rows;
     // First of the four rows for up, down, left and right. These rows are repaired if they are mixed up.
     u32 first_cardinal;
-    int deadzone;           // default, in percent
+    int deadzone;           // default dead zone, in percent
     std::string first_text; // content of a new file
 };
 
@@ -36,7 +36,7 @@ void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row
 void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
 // Stores what is known about a gamepad. A name that the player chose isn't replaced, and a negative dead zone changes nothing.
 void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name, int deadzone);
-// Returns false if the profile couldn't be saved.
+// Saves a gamepad's name and dead zone. Returns false if they couldn't be saved.
 bool tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
                                 int deadzone);
 void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name);

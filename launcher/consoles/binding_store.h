@@ -6,7 +6,7 @@
 
 // Reads and changes the bindings of one console. Players and rows count from 0. The functions for pads may be null.
 struct ConsoleBindings {
-    const char* profile; // null in the table for consoles without one of their own
+    const char* profile; // ID of the console's profile; null in the table for consoles without their own
     const char* default_file;
     void (*load)(const std::string& path);
     u32 (*key)(int player, u32 row, u32 slot); // returns a scancode, or 0 for none

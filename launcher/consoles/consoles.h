@@ -14,7 +14,8 @@ void launcher_model_clear_tpak(LauncherModel* model, int port);
 void lm_inspect_tpak(LauncherModel* model, int port); // reads the cartridge's title and owner
 
 // --- Saves ---
-void launcher_model_import_sram(LauncherModel* model, const char* from); // keeps the previous save as .bak
+// Replaces the battery save with the file `from`. The previous save is kept as .bak.
+void launcher_model_import_sram(LauncherModel* model, const char* from);
 void launcher_model_clear_sram(LauncherModel* model);
 void launcher_model_password_reload(LauncherModel* model);
 void launcher_model_password_commit(LauncherModel* model, const char* text);

@@ -12,7 +12,7 @@ tovel_frame_blend* tovel_frame_blend_create();
 void tovel_frame_blend_destroy(tovel_frame_blend* blend);
 void tovel_frame_blend_reset(tovel_frame_blend* blend);
 int tovel_frame_blend_apply(tovel_frame_blend* blend, u32* pixels, int width, int height, int stride);
-// Does the same, but keeps the older frame, so that the next frame is averaged with that one, too.
+// Like tovel_frame_blend_apply, but keeps the older frame, so that the next frame is averaged with that one, too.
 int tovel_frame_blend_apply_holding(tovel_frame_blend* blend, u32* pixels, int width, int height, int stride);
 
 // Softens flashes: limits how much the whole picture's color may change from one frame to the next.

@@ -99,7 +99,8 @@ static void load(const std::string& path) {
                 for (u32 slot = 0; slot < SLOTS; slot++) {
                     if (key != lowered(fmt::format("{}.{}.{}", DEVICE_NAMES[device], s_rows[row].name, slot))) continue;
                     s_fields[device][row][slot] = read_field(value);
-                    if (slot == 0) s_fields[device][row][1] = {}; // the line of the alternate binding follows if there is one
+                    // Removes the alternate binding. If there is one, its own line follows.
+                    if (slot == 0) s_fields[device][row][1] = {};
                 }
     };
     read_ini(
@@ -157,7 +158,7 @@ static std::string field_label(const Field& field) {
     return field.kind ? fmt::format("{}:{}", KINDS[field.kind], field.number) : "—";
 }
 
-// Returns "" if the player has no known gamepad.
+// Returns the GUID of the player's gamepad, or "" if the player has no known gamepad.
 static const char* guid_of(const LauncherModel* model, int index) {
     const bool has_one = console_bindings(model) == &N64_BINDINGS && index >= 0 && index < LAUNCHER_PLAYERS &&
                          model->settings.source[index] == SOURCE_GAMEPAD;

@@ -1,4 +1,4 @@
-// The NES's bindings: keys of four players, the light gun and a camera. They are in keybinds.ini.
+// The NES's bindings, which are kept in keybinds.ini: the keys of four players, the light gun, and the keys of a camera.
 #include "common/ini_lines.h"
 #include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"

@@ -1,4 +1,4 @@
-// Bindings that only some of the other consoles have. The functions do nothing for any other console. Players count from 1.
+// Bindings that only some consoles have. The functions do nothing for the others. Players count from 1.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -7,19 +7,21 @@ struct LauncherGamepadInfo;
 
 // --- Any console: the names and layouts that it keeps for each gamepad ---
 struct ConsoleGamepads {
-    bool (*save)(LauncherModel* model, int player); // returns false if it couldn't be saved
+    bool (*save)(LauncherModel* model, int player); // returns false if the names and layouts couldn't be saved
     void (*rename)(LauncherModel* model, int player, const char* name);
     void (*remove)(LauncherModel* model, int player);
 };
-const ConsoleGamepads* console_gamepads(const LauncherModel* model); // returns null if the console keeps none
+// Returns null if the console keeps no names and layouts for gamepads.
+const ConsoleGamepads* console_gamepads(const LauncherModel* model);
 
 // --- NES: light gun, and the keys of a camera ---
 void launcher_binds_set_zapper(LauncherModel* model, bool mouse, bool crosshair);
-void launcher_binds_refresh_camera(LauncherModel* model); // also reads the light gun's settings
+// Updates the labels of the camera's keys, and the light gun's settings.
+void launcher_binds_refresh_camera(LauncherModel* model);
 void launcher_binds_set_camera(LauncherModel* model, u32 action, u32 key);
 void launcher_binds_reset_camera(LauncherModel* model);
 
-// --- Consoles without a file of their own: for their programs ---
+// --- Consoles with generic bindings: called by their programs, not by the launcher ---
 // Returns the held buttons as a Super Nintendo sends them, in 12 bits: B Y Select Start Up Down Left Right A X L R. `held` is
 // what SDL_GetKeyboardState returns. GENERIC_BINDINGS.load must have read the keys.
 u32 tovelui_keybinds_read_player(const bool* held, int player);

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr u64 LARGEST_RESULT = 1ull << 30; // a patch of a few bytes may ask for any size
+constexpr u64 LARGEST_RESULT = 1ull << 30; // in bytes; even a small patch may ask for a huge result
 
 static bool starts_with(Bytes data, const char* text) {
     return data.size() >= strlen(text) && !memcmp(data.data(), text, strlen(text));

@@ -123,7 +123,7 @@ static void build_bios_in(LauncherModel* model) {
     if (model->job.running) return;
     if (launcher_model_bios_prepare_available(model) && has_text(model->settings.bios_path))
         return launcher_model_begin_bios_prepare(model);
-    // The build tools are needed first.
+    // If the build tools are missing, the setup wizard opens at the step that installs them.
     if (model->info.toolchain_step && !model->setup.toolchain_ready && !check_toolchain(model)) {
         model->setup.open = true;
         model->setup.media_step = false;

@@ -12,7 +12,8 @@ static u32 begin(LauncherModel* model, u32 row, u32 slot, bool pad) {
     capture.target = row;
     capture.slot = slot;
     capture.pad = pad;
-    capture.map_all = before.map_all; // while all rows are bound in turn, each begins a new capture
+    // Binding all rows in turn begins a new capture for each row, so its progress is kept.
+    capture.map_all = before.map_all;
     capture.step = before.step;
     return 1;
 }
@@ -70,7 +71,7 @@ void launcher_model_set_captured_pad(LauncherModel* model, int code) {
 }
 
 int launcher_model_assist_pad_button_capture_binding(const LauncherModel* model, int shortcut, u32 button) {
-    if (button >= 31) return 0; // its mask wouldn't fit
+    if (button >= 31) return 0; // the mask of this button wouldn't fit in an int
     return shortcut == model->direct_shortcut ? 1000 + (1 << button) : int(button) + 1;
 }
 

@@ -13,18 +13,18 @@ enum JobKind { PREPARE_DISC, REBUILD, TOOLCHAIN, PGO_OPTIMIZE, FMV_TIMING, BIOS_
 enum ToolchainMode { INSTALL_ARCHIVE, DOWNLOAD, DOWNLOAD_UPDATE };
 
 struct LauncherPrepJob {
-    // Written before the thread starts.
+    // These fields are written before the thread starts.
     JobKind kind;
     ToolchainMode mode;
     std::string input, archive;
     TovelLauncherCGameInfo host;
 
-    // Written by the thread; can be read once `done` is set.
+    // These fields are written by the thread, and can be read once `done` is set.
     char output[512];
     char error[256];
     bool ok;
 
-    // Guarded by s_progress_lock.
+    // These fields are guarded by s_progress_lock.
     float progress;
     std::string status;
     bool has_news;

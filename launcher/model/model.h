@@ -20,7 +20,7 @@
 enum LauncherView {
     VIEW_DASHBOARD,
     VIEW_SETTINGS,
-    VIEW_CONTROLLER, // the page of config_player
+    VIEW_CONTROLLER, // the controller page of the player in config_player
     VIEW_NETPLAY,
     VIEW_MODS,
     VIEW_ASSIST_TOOLS,
@@ -39,9 +39,9 @@ enum class RomVerdict { none, verified, not_verified, wrong, not_recognized, arc
 constexpr u32 LAUNCHER_HOTKEYS = 18, LAUNCHER_CAMERA_KEYS = 12;
 
 struct LauncherGameFile {
-    std::string path;          // "" if none is selected
-    std::string name;          // "(none)"
-    std::string size;          // "--"
+    std::string path;          // "" if no file is selected
+    std::string name;          // name of the file, or "(none)"
+    std::string size;          // size as text, or "--" if it is unknown
     bool missing = false;      // set if the file can't be found, or if its drive doesn't answer
     std::string prepared_path; // the patched or converted file that the game uses instead
     RomVerdict verdict = RomVerdict::none;
@@ -97,8 +97,8 @@ struct LauncherCapture {
     bool active = false;
     u32 target = 0;                // row of the pad, or number of the shortcut
     u32 slot = 0;                  // 1 for the alternate key
-    bool pad = false;              // set for a gamepad's button, false for a key
-    bool assist = false;           // set for a host shortcut
+    bool pad = false;              // set if a gamepad button is captured, false for a key
+    bool assist = false;           // set if the input is for a host shortcut, not for a player's pad
     u32 chord = 0;                 // mask of the buttons held so far; complete once the first is released
     bool map_all = false;          // set while all rows are bound in turn
     u32 step = 0;                  // number of rows that map_all has finished
@@ -115,7 +115,7 @@ struct LauncherCapture {
 
 struct LauncherModPages {
     std::string error;              // the last error, on these pages or after PLAY
-    char search[96] = "";           // text of the search field on both pages
+    char search[96] = "";           // text of the search field, which both pages share
     int feature = -1, package = -1; // selected entries, by the provider's numbers
     bool feature_is_new = false;    // set if the list has to scroll to the selected feature
     bool shows_packages = false;
@@ -148,7 +148,7 @@ struct LauncherModel {
 
     // --- Players ---
     int config_player = 0;
-    int direct_shortcut = -1; // host shortcut for which the title names a single button, or -1
+    int direct_shortcut = -1; // number of the shortcut that the title puts on a single gamepad button, or -1
     LauncherCapture capture;
     // The labels of the bindings, read from their files (bindings.h).
     std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
@@ -161,7 +161,7 @@ struct LauncherModel {
     std::string relaunch_path;
     bool confirm_restore_defaults = false, confirm_skip_launcher = false;
     bool confirm_pgo = false, confirm_fmv_timing = false;
-    bool confirm_delete_gamepad = false; // asks about the gamepad of config_player
+    bool confirm_delete_gamepad = false; // set while the player is asked whether to delete the gamepad
     LauncherNetplayPages netplay;
     LauncherModPages mods;
 
@@ -194,8 +194,8 @@ void launcher_model_request_skip_toggle(LauncherModel* model); // asks the playe
 void launcher_model_skip_confirm(LauncherModel* model);
 void launcher_model_skip_cancel(LauncherModel* model);
 
-// --- Names; "?" past the end ---
-const char* launcher_button_name(u32 index); // for pads without a profile
+// --- Names; the functions return "?" for an invalid index ---
+const char* launcher_button_name(u32 index); // returns a button's name on pads without a profile
 const char* launcher_hotkey_name(u32 index);
 const char* launcher_view_name(u32 index);
 // Returns null if there is no text for the error.
@@ -261,7 +261,7 @@ const char* launcher_model_bios_prepare_button(const LauncherModel* model);
 // --- First-run setup ---
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model);
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model);
-// Returns why it can't start, or null if it can.
+// Returns why the BIOS can't be built into the program now, or null if nothing prevents it.
 const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model);
 bool launcher_model_can_start_bios_regen(const LauncherModel* model);
 void launcher_model_setup_start_bios_regen(LauncherModel* model);
@@ -276,7 +276,7 @@ bool launcher_model_can_open_mods(const LauncherModel* model);
 bool launcher_model_netplay_available(const LauncherModel* model);
 bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
-// --- Long work: one job at a time; each does nothing while one runs ---
+// --- Long work; these functions do nothing while another job is running ---
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
 void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // also selects the converted file
 void launcher_model_start_rebuild(LauncherModel* model);

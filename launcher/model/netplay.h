@@ -28,12 +28,12 @@ struct LauncherNetplayPages {
 
     struct Server {
         char url[256] = "", edit[256] = "";
-        std::string blocks; // blocked accounts that were sent to the server
+        std::string blocks; // list of blocked accounts that was last sent to the server
         bool has_blocks = false;
     } server;
 
     struct Joining {
-        int selected = -1; // index in the list of lobbies, or -1
+        int selected = -1; // index of the selected lobby in the list, or -1
         char password[64] = "", address[64] = "", port[16] = "7777";
     } joining;
 
@@ -44,21 +44,21 @@ struct LauncherNetplayPages {
         char name[96] = "", password[64] = "", port[16] = "7777";
         std::vector<Address> addresses;
         std::string address, preferred_address;
-        std::string name_error, error; // `error`: why the lobby couldn't be created
+        std::string name_error, error; // `error` says why the lobby couldn't be created
         int max_players = 2;
     } hosting;
 
     struct Room {
         bool is_lan = false;
         std::string address, public_address;
-        int max_players = 0; // 0 until it is known
+        int max_players = 0; // 0 until the number is known
         bool settings_read = false, rom_needed_later = false;
         std::string files_seen;
         int input_delay = 4, prediction = 8;
         bool manual_delay = false, manual_prediction = false, rollback = true;
         double swaps_declined_until = 0;
         struct {
-            std::string mods, why; // `why` is "" if none was refused
+            std::string mods, why; // `why` is the reason; "" if no launch was refused
         } refused_launch;          // the last launch that was refused because of its mods
     } room;
 

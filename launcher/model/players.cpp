@@ -33,7 +33,7 @@ void launcher_model_toggle_multitap(LauncherModel* model) {
     model->config_player = std::min(model->config_player, launcher_model_visible_player_count(model) - 1);
 }
 
-constexpr int DIGITAL_ONLY = 2; // value of pad_kind
+constexpr int DIGITAL_ONLY = 2; // value of pad_kind for games that only support digital pads
 
 bool launcher_model_multitap_analog_available(const LauncherModel* model) {
     return launcher_model_multitap_available(model) && (model->info.pad_modes_offered || model->info.pad_kind != DIGITAL_ONLY);

@@ -15,8 +15,8 @@ struct LauncherPadType {
 };
 
 struct LauncherProfile {
-    const char* id;          // "psx"
-    const char* system_name; // "PLAYSTATION"
+    const char* id;          // id of the console, such as "psx"
+    const char* system_name; // name of the console, such as "PLAYSTATION"
     int players;             // maximum number of players
 
     const char* const* buttons;
@@ -24,7 +24,7 @@ struct LauncherProfile {
     const u8* bind_order; // order in which buttons are bound and shown; null for the order of `buttons`
     u32 key_slots;        // 2 if each button has an alternate key
     const LauncherPadType* pad_types;
-    u32 pad_type_count; // 0 for analog and digital pads with all buttons
+    u32 pad_type_count; // if 0, pads are analog or digital, and have all buttons
 
     // Ids of the panels on each page (pages/pages.h). The lists end with a null pointer.
     const char* const* dashboard_panels;
@@ -38,11 +38,11 @@ struct LauncherProfile {
     TovelLauncherCPatterns rom_patterns;
     // Set if games are discs, which the host verifies. Otherwise, the launcher compares the game's file with known ones.
     bool disc_media;
-    bool gallery; // shows covers and a checklist
+    bool gallery; // set if the game's panel shows covers and a checklist
     SaveKind save_kind;
     int card_slots;
     u32 hotkeys; // bit n is set if hotkey n is shown
-    u32 aspects; // bit 1 for 16:9, bit 2 for 21:9; 0 if there is no choice
+    u32 aspects; // bit 1 offers 16:9, and bit 2 offers 21:9; 0 if there is no choice
     bool widescreen_cells;
     bool pak_per_player;
 };

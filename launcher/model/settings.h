@@ -62,7 +62,7 @@ void launcher_model_set_vsync(LauncherModel* model, int mode); // one of the LAU
 void launcher_model_cycle_vsync(LauncherModel* model);
 void launcher_model_toggle_vsync(LauncherModel* model);
 std::string launcher_model_vsync_label(const LauncherModel* model);
-// Returns the name of the mod, or "" if there is none.
+// Returns the name of the mod that keeps VSync off, or "" if there is none.
 std::string launcher_model_vsync_forced_off_by(const LauncherModel* model);
 
 // --- Sound and the rest ---
@@ -91,7 +91,7 @@ const char* launcher_model_renderer_note(const LauncherModel* model);
 int launcher_model_renderer_id(const LauncherModel* model);
 void launcher_model_set_renderer(LauncherModel* model, int index);
 void launcher_model_toggle_renderer(LauncherModel* model);
-void launcher_model_apply_renderer_settings(LauncherModel* model); // reads the renderer from its stored name
+void launcher_model_apply_renderer_settings(LauncherModel* model); // finds the selected renderer by its stored name
 bool launcher_model_render_pipeline_offered(const LauncherModel* model);
 bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model);
 

@@ -60,7 +60,7 @@ bool launcher_model_can_advance_toolchain(const LauncherModel* model) {
     const LauncherSetup& setup = model->setup;
     return !model->info.toolchain_step || (setup.toolchain_ready && !update_is_pending(model)) || setup.media_step ||
            setup.automatic_download || !setup.archive.empty() ||
-           !model->info.toolchain_update_available; // the player may have installed the tools meanwhile
+           !model->info.toolchain_update_available; // "Next" then checks again, in case the player has installed the tools
 }
 
 void launcher_model_skip_toolchain_update(LauncherModel* model) {

@@ -20,7 +20,8 @@ bool offers_features(const TovelLauncherCModProvider& mods); // returns false if
 // --- Parts of the pages ---
 constexpr float MOD_BOX_LEAST = 100; // minimum height of the lists, even if long messages above them leave less room
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
-void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // the caller can add to its line with align_right
+// Draws the "Install" button and the search field. The caller can add more buttons to that line with align_right.
+void draw_mod_toolbar(LauncherModel* model, const char* search_hint);
 // Draws an entry of a list, with a name and a description below it. Returns true if the caller should select the entry. Entries
 // with a switch pass `switched`, which is set if a key or a gamepad pressed the entry.
 bool mod_row(const char* name, const std::string& about, bool selected, float height, bool* switched = nullptr);

@@ -8,7 +8,8 @@ enum { QUEUED = 1, OFFERED, ACCEPTED }; // values of match_state
 
 static void np_automatch_queue(LauncherModel* model, const char* id) {
     const Net net(model);
-    const bool joined = net.succeeds(&NetLayer::queue_join, id); // must come first, because it sets the reason
+    // This call sets the reason that is read below, so it must come first.
+    const bool joined = net.succeeds(&NetLayer::queue_join, id);
     const std::string reason = net.text(&NetLayer::matchmaking_error);
     model->netplay.status = joined ? "" : text_or(reason.c_str(), "Could not join the automatch queue.");
 }

@@ -67,7 +67,8 @@ std::string np_effective_name(const LauncherModel* model); // returns "" if the 
 void np_open_name_modal(LauncherModel* model);
 void np_ingest_last_error(LauncherModel* model);
 void np_try_launch(LauncherModel* model);
-// Returns a text that changes if applying the match's mods might end differently.
+// Returns a text made of everything that decides whether the match's mods can be applied. As long as it is the same, another
+// attempt would have the same result.
 std::string mods_of_match(const LauncherModel* model, const Net& net);
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);

@@ -169,7 +169,8 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
         wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a guest."),
                      theme.faint, WIDTH);
         const bool pressed = ImGui::Button(tr("Sign in with Discord"), {200, 32});
-        const bool begun = pressed && net.succeeds(&NetLayer::signin_begin); // must come first, because it sets the reason
+        // This call sets the reason that is read below, so it must come first.
+        const bool begun = pressed && net.succeeds(&NetLayer::signin_begin);
         const std::string reason = net.text(&NetLayer::signin_error);
         if (pressed) error = begun ? "" : text_or(reason.c_str(), "Could not start the sign-in.");
         if (state == NOT_SIGNED_IN && !reason.empty()) wrapped_text(reason, theme.warning, WIDTH);

@@ -296,8 +296,8 @@ void draw_spectators(LauncherModel* model, const LobbySnapshot& room, const Laun
                          theme.faint);
 }
 
-// Shows which BIOS the match uses, because it must be the same for everyone. A player whose BIOS isn't known counts as having
-// only ours.
+// Shows which BIOS the match uses, because it must be the same for everyone. If it isn't known which BIOS a player has, the
+// player counts as having only OpenBIOS.
 void draw_bios_agreement(const LobbySnapshot& room, const LauncherTheme& theme) {
     bool host_has_ours = false, all_have_retail = true, host_seated = false;
     for (int i = 0; i < room.capacity; i++) {

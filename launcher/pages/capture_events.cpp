@@ -12,7 +12,7 @@
 
 constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0xE0, LAST_MODIFIER = 0xE7;
 constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
-constexpr int MOVED = 8000, PUSHED = 20000; // positions of an axis, out of 32767
+constexpr int MOVED = 8000, PUSHED = 20000; // positions from which an axis counts as moved or pushed; the maximum is 32767
 
 // --- Storing ---
 

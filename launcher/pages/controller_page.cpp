@@ -15,7 +15,7 @@
 #include <fmt/core.h>
 
 static bool s_is_saved;       // whether the last "Save Profile" succeeded
-static double s_notice_until; // time at which its message disappears
+static double s_notice_until; // time at which the message about saving disappears
 
 static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";

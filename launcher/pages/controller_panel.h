@@ -19,14 +19,15 @@ void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme); // draws 
 // and a gamepad's X clear the binding.
 void capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size,
                     const std::function<void()>& listen);
-// Draws a hint below such buttons that tells players with a gamepad how to clear a binding.
+// Draws a hint that tells players with a gamepad how to clear a binding.
 void draw_clearing_hint();
 // Draws a hint on how to cancel, below the button that waits for a key.
 void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme, const char* what = "Listening...",
                          const char* more = "");
-void draw_source_selectables(LauncherModel* model, int player); // call this inside an open combo
+// Draws a player's input sources as the entries of a combo. Call this while the combo is open.
+void draw_source_selectables(LauncherModel* model, int player);
 
-void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // draws a view of its own
+void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // draws the view with the assist tools
 // Returns the players' word for an input that SDL calls `name`.
 std::string pad_input_label(const std::string& name);
 // Returns the label for a gamepad input that is stored as one number (model/input.h).

@@ -6,7 +6,7 @@
 
 std::string emoji_display(const std::string& text);
 std::string emoji_restore(const std::string& shown);
-bool emoji_has_picture(const std::string& sequence); // false: emoji_display shows a box instead
+bool emoji_has_picture(const std::string& sequence); // if false, emoji_display shows a box instead
 
 // --- Typing emoji: only fields that restore their text show them as pictures ---
 // Draws a text field, like ImGui::InputTextWithHint.

@@ -27,7 +27,7 @@ static struct {
     bool held[5];
     std::bitset<512> held_keys;
     u32 gamepad_buttons;    // buttons held on any gamepad; 0 while gamepads_wait is set
-    bool gamepads_wait;     // set until no button is held
+    bool gamepads_wait;     // set until all held buttons are released
     bool gamepads_are_used; // set from a gamepad's first press on
     Press cancel, clear;
     float x, y;

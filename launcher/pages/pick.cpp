@@ -67,7 +67,7 @@ static std::map<std::string, std::string> s_last_folders;
 
 static void builtin_picker_finish(const char* path) {
     if (path && g_picker.shown == Shown::browser) s_last_folders[g_picker.request.title] = g_picker.folder;
-    const auto chosen = std::move(g_picker.request.chosen); // moved out first, because it may open the next picker
+    const auto chosen = std::move(g_picker.request.chosen); // moved out first, because calling it may open the next picker
     const std::string kept = text_or(path, "");
     close_picker();
     chosen(path ? kept.c_str() : nullptr);
@@ -387,7 +387,8 @@ static void take_choice(LauncherModel* model, const std::string& path) {
     const fs::path target = request.kind == PickKind::save_file ? saved_as(path) : fs::path(path);
     std::error_code error;
     if (target == path || !fs::exists(target, error)) return builtin_picker_finish(target.c_str());
-    g_picker.request.start = target; // the desktop's dialog asked about the name without an extension
+    // The desktop's dialog only asked about overwriting the name without an extension, so the player is asked again.
+    g_picker.request.start = target;
     open_builtin_picker(model, std::move(g_picker.request));
     g_picker.overwrite_armed = true;
     g_picker.error = ALREADY_THERE;

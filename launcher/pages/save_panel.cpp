@@ -88,7 +88,7 @@ static void draw_memcard_slot(LauncherModel* model, const LauncherTheme& theme, 
     bool enabled = model->settings.memcard_enabled[slot] > 0;
     if (ImGui::Checkbox(tr("Enabled"), &enabled)) launcher_model_toggle_memcard(model, slot);
     if (const std::string& problem = model->cards[slot].problem; !problem.empty()) {
-        // Shows only the first part, because there is little room.
+        // Shows only the first part of the message, because there is little room.
         wrapped_text(problem.substr(0, problem.find(" (")), theme.warning);
         tooltip(problem.c_str());
     } else {

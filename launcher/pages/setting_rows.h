@@ -34,7 +34,7 @@ struct SettingRow {
     static std::vector<Choice> choices_of(const LauncherModel* model, const ChoiceSetting& setting);
 
 private:
-    // Returns whether it was pressed.
+    // Draws a row with a button. Returns whether the button was pressed.
     bool button(const char* label, float widest, const std::string& text, const char* help) const;
 };
 float settings_fit_w(const char* label, const LauncherTheme& theme, float content_width, bool with_arrow);

@@ -37,7 +37,8 @@ static FontFile find_japanese_font() {
     const FontFile own = {asset("assets/fonts/NotoSansJP-Subset.ttf")};
     if (file_exists(own.path)) return own;
     ProcessStart question;
-    question.arguments = {"fc-match", "-s", "-f", "%{index} %{file}\n", "sans-serif:lang=ja"}; // the best come first
+    // fc-match lists the best fonts first.
+    question.arguments = {"fc-match", "-s", "-f", "%{index} %{file}\n", "sans-serif:lang=ja"};
     question.errors = ProcessOutput::discarded;
     std::istringstream answer(process_run(question, PATIENCE_MS).output);
     FontFile font;
@@ -55,7 +56,7 @@ static void make_letters(float size, float scale) {
     ImFontAtlas* atlas = ImGui::GetIO().Fonts;
     atlas->Clear();
     ImFontConfig config;
-    const int oversample = scale < 2 ? 2 : 1; // high-density displays don't need it, and it takes time
+    const int oversample = scale < 2 ? 2 : 1; // high-density displays don't need oversampling, which takes time
     config.OversampleH = config.OversampleV = oversample;
     std::string text_font = asset("assets/fonts/LatoLatin-Regular.ttf");
     if (!file_exists(text_font)) text_font = own_font;
@@ -75,7 +76,8 @@ static void make_letters(float size, float scale) {
     config.MergeMode = true;
     for (const auto& font : others) {
         config.PixelSnapH = font.ranges == SYMBOLS;
-        config.OversampleH = config.OversampleV = font.ranges == SYMBOLS ? oversample : 1; // Japanese has thousands of letters
+        // Japanese letters aren't oversampled, because there are thousands of them.
+        config.OversampleH = config.OversampleV = font.ranges == SYMBOLS ? oversample : 1;
         config.FontNo = font.file.number;
         if (file_exists(font.file.path)) atlas->AddFontFromFileTTF(font.file.path.c_str(), size * scale, &config, font.ranges);
     }

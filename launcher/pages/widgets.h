@@ -17,7 +17,7 @@ const char* tr(const char* text);  // short for launcher_i18n_text
 // --- Boxes: child regions as high as their content ---
 void begin_panel(const char* id, float width = 0, bool border = true); // a width of 0 stands for the available width
 void end_panel();
-void begin_box(const char* id, ImVec2 size); // has a fixed size, and ends with ImGui::EndChild
+void begin_box(const char* id, ImVec2 size); // begins a box of a fixed size, which ends with ImGui::EndChild
 // Begins a box without a background. It ends with ImGui::EndChild.
 void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags = 0);
 void gap(float height);
@@ -64,7 +64,7 @@ std::string asset(const char* name);
 // The covers of one game.
 struct launcher_artwork {
     std::vector<std::string> paths;
-    static int rank(const std::string& path); // order of the pictures: front, back, disc, others
+    static int rank(const std::string& path); // returns the picture's place in the order: front, back, disc, others
     // Returns no pictures if `id` is empty or invalid.
     static std::vector<std::string> scan(const std::string& root, const std::string& id);
 };

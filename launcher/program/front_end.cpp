@@ -88,7 +88,7 @@ bool wait_for_event(SDL_Event& event, int patience) {
 
 void take_events(FrontEnd& f) {
     constexpr int FRAME_MS = 16, STILL_MS = 1000;
-    constexpr int SETTLED = 20; // layouts need some frames after a change
+    constexpr int SETTLED = 20; // number of frames that layouts need after a change
     const bool has_to_close = f.model->info.has_to_close && f.model->info.has_to_close();
     if (has_to_close) request_close(f);
     f.still_frames = has_to_close || is_moving(f) ? 0 : f.still_frames + 1;

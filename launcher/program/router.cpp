@@ -25,7 +25,7 @@ float g_game_visible_h;
 static struct {
     bool can_play;
     bool in_foot;
-    bool elsewhere; // set if the focus was in a question, a list or a field
+    bool elsewhere; // set if the focus was in a dialog, a list or a field
     int view;
 } s_focus;
 

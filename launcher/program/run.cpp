@@ -105,7 +105,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     const LauncherAction action = launcher_backend_run(&shell, model.get(), &theme);
     launcher_jobs_finish();
     if (model->info.disc_examined) model->info.disc_examined(nullptr);
-    launcher_platform_close(&shell); // this comes before saving, because the drive may not answer
+    launcher_platform_close(&shell); // closes the window before saving, because the drive may not answer
     launcher_boot_timing_mark("tui:platform_closed");
     if (!shell.fills_screen) write_window_size(file, shell);
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;

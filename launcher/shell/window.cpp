@@ -119,7 +119,7 @@ static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
 void launcher_platform_fill_screen(LauncherPlatform* shell) {
     SDL_Window* window = shell->window;
     SDL_Rect screen;
-    // There may be no desktop that could enlarge the window.
+    // Resizes the window first, because without a desktop, nothing else may enlarge it.
     if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) {
         SDL_SetWindowPosition(window, screen.x, screen.y);
         resize(window, {screen.w, screen.h});

@@ -54,7 +54,7 @@ sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sd
     stream->silence = spec->format == SDL_AUDIO_U8 ? 0x80 : 0;
     SDL_AudioSpec wanted = {};
     wanted.freq = spec->freq;
-    wanted.format = static_cast<SDL_AudioFormat>(spec->format); // the codes are the same
+    wanted.format = static_cast<SDL_AudioFormat>(spec->format); // both SDL versions have the same codes for formats
     wanted.channels = static_cast<Uint8>(spec->channels);
     wanted.samples = static_cast<Uint16>(device_frames(spec->freq));
     wanted.callback = feed_device;

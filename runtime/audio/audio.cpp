@@ -28,7 +28,8 @@ u64 g_turbo_audio_sink_frames;
 static RabState s_drc; // shared with the audio thread, and protected by the stream's lock
 static bool s_drc_ready;
 static bool s_device_is_lost;
-static bool s_queues; // samples are queued with the device instead of going through the ring
+// Set if samples are queued with the device instead of going through the ring.
+static bool s_queues;
 
 static i16 s_buffer[2 * PUMP_FRAMES];
 static Gate s_gate;
@@ -186,7 +187,7 @@ static bool open_device() {
 
 static void close_device() {
     if (!psx_sdl_audio_is_open()) return;
-    psx_sdl_audio_close(); // ends the audio thread's calls
+    psx_sdl_audio_close(); // the audio thread no longer asks for sound after this
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
@@ -267,7 +268,7 @@ static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 static bool start_ring(int buffer_ms) {
     RabConfig config;
     rab_config_defaults(&config);
-    config.in_rate = config.out_rate = SOUND_RATE; // the stream converts it to the device's rate
+    config.in_rate = config.out_rate = SOUND_RATE; // SDL's stream converts the sound to the device's rate
     config.target_ms = buffer_ms;
     return rab_init(&s_drc, &config) == RAB_OK;
 }
@@ -278,7 +279,8 @@ static void start_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
-    // A device usually takes 23 ms of sound at a time, and the guest delivers 17 ms. A smaller buffer needs smaller portions.
+    // A device usually takes 23 ms of sound at a time, and the guest delivers 17 ms. If the buffer is small, the device has to
+    // take smaller portions.
     constexpr int SMALL_MS = 60;
     SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
     if (open_device()) return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);

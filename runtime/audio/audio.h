@@ -34,7 +34,7 @@ void host_volume_set(int percent);
 int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows, double* correction, i32* legacy,
                         i32* rate);
 
-// Whether the sound of accelerated loads is discarded: in general, and at the moment.
+// The first is set if the sound of accelerated loads is to be discarded, the second while it is being discarded.
 extern i32 g_turbo_audio_sink_enabled;
 extern i32 g_turbo_audio_sink_active;
 extern u64 g_turbo_audio_sink_frames; // frames discarded so far

@@ -27,7 +27,7 @@ void rab_config_defaults(RabConfig* config) {
 
 // --- Set-up ---
 
-static double blackman(double x) { // -1..1
+static double blackman(double x) { // x ranges from -1 to 1
     if (x <= -1 || x >= 1) return 0;
     return 0.42 - 0.5 * std::cos(std::numbers::pi * (x + 1)) + 0.08 * std::cos(2 * std::numbers::pi * (x + 1));
 }

@@ -10,14 +10,14 @@ struct RabConfig {
     int channels;
     double in_rate, out_rate;
     int taps;   // length of the filter, even
-    int phases; // positions between two samples that have a filter of their own
+    int phases; // number of filters, one for each position between two samples
     double target_ms;
     double capacity_ms;
     double kp, ki;         // the controller's gain for the fill error, and for its integral
     double max_adjust;     // largest change of the ratio
     double filter_ms;      // time constant that smooths the fill error
     double slew_pct_per_s; // how fast the ratio may change
-    double deadband_ms;    // smaller errors count as none
+    double deadband_ms;    // smaller fill errors are ignored
 };
 void rab_config_defaults(RabConfig* config);
 
@@ -38,11 +38,11 @@ struct RabState {
     double step;
     double err_filtered, integral, adjust;
     double late_ms; // how long the ring has been fuller than steering needs
-    float gain;     // fades in and out
-    bool primed;    // the fill level has reached its target
-    bool paused;    // no input is expected
+    float gain;     // current volume factor, from 0 to 1, for fading in and out
+    bool primed;    // set once the fill level has reached its target
+    bool paused;    // set while no input is expected
     float last[2];
-    bool cut;                         // frames were dropped since the last pulled one
+    bool cut;                         // set if frames were dropped since the last one was pulled
     float before_cut[2], before_gain; // the last frame before the cut, and how much of it is still mixed in
     RabStats stats;
 };

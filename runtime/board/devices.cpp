@@ -111,7 +111,7 @@ constexpr RegisterAccess SOUND_PAIR = {[](u32 address) {
 
 struct Registers {
     u16 first, bytes; // `first` is an offset from 0x1F801000
-    u8 times = 1;     // number of such groups, 16 bytes apart
+    u8 times = 1;     // how often these registers are repeated, 16 bytes apart
     RegisterChange change = {};
     bool draws = false;
 };
@@ -247,7 +247,7 @@ constexpr RegisterMap make_map() {
             map.ports[++port] = {{or_open(w.byte), or_open(w.half), or_open(w.word)}, r.change, r.draws};
             for (u32 i = 0; i < r.times * r.bytes; i++) {
                 u8& at = map.port_at[r.first + 16 * (i / r.bytes) + i % r.bytes];
-                if (at) throw "two registers at one address"; // the compiler evaluates this, and stops here
+                if (at) throw "two registers at one address"; // this runs at compile time, so the build fails here
                 at = port;
             }
         }

@@ -101,7 +101,7 @@ static void offer_generate(TovelLauncherCGameInfo& info) {
 }
 
 void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHostConfig* config) {
-    static std::string s_note; // the launcher keeps a pointer to it
+    static std::string s_note; // static, because the launcher keeps a pointer to the text
     if (!config || !config->cmake_target || !config->exe_basename) return;
     const bool is_forced = env_on(config->force_setup_env);
     info->codegen_present = 1;
@@ -130,7 +130,7 @@ static bool overlay_cache_is_configured() {
     try {
         return toml::find<bool>(parse_toml(text, g_codegen.config->config_relpath), "runtime", "overlay_cache");
     } catch (const std::exception&) {
-        return false; // the key is missing, or start-up reports what is wrong with the file
+        return false; // the key is missing, or the file is invalid, which start-up reports
     }
 }
 

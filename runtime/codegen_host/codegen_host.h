@@ -12,13 +12,13 @@ struct CodegenHostConfig {
     const char* project_root_env; // environment variable with the project's folder
     const char* build_dir_env;    // environment variable with the build's folder
     const char* force_setup_env;  // environment variable that opens the setup in any case
-    const char* cli_relpath;      // this and the next four are relative to the project's folder
+    const char* cli_relpath;      // this path and the next four are relative to the project's folder
     const char* project_marker;
     const char* config_relpath;
-    const char* game_dispatch; // exists if the game's code has been translated
+    const char* game_dispatch; // file that only exists if the game's code has been translated
     const char* build_dir_name;
-    const char* cmake_target;        // if this or exe_basename is missing, nothing is offered
-    const char* exe_basename;        // relative to the build's folder
+    const char* cmake_target;        // if this or exe_basename is null, the launcher offers no builds
+    const char* exe_basename;        // path of the program, relative to the build's folder
     const char* desc_helper_rebuild; // the setup's description of a rebuild
 };
 extern const CodegenHostConfig kCodegenConfig;

@@ -19,7 +19,7 @@ struct CodegenHost {
 
     // The player's choices in the setup.
     std::string bios;
-    bool chose_bios = false; // also set if the player chose to use no image
+    bool chose_bios = false; // set once the player has chosen, even if the choice was to use no image
     std::vector<std::string> discs;
 
     std::vector<std::string> roster_paths; // the discs of a game that has several

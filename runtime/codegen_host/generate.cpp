@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-enum { DISC_IS_WRONG = 3 }; // the generator's exit code
+enum { DISC_IS_WRONG = 3 }; // exit code of the generator if the disc is the wrong one
 
 // The generator's latest messages, which describe the reason if it fails.
 struct Notes {

@@ -150,7 +150,7 @@ bool toolchain_bin_is_healthy(const fs::path& bin) {
     const std::string compiler = compiler_of(bin);
     if (compiler.empty() || !works({bin / "cmake", "--version"})) return false;
     std::error_code error;
-    std::string folder = fs::temp_directory_path(error) / "psxtovel-XXXXXX"; // a new folder: other names may be taken
+    std::string folder = fs::temp_directory_path(error) / "psxtovel-XXXXXX"; // mkdtemp completes this to a name that is free
     if (!mkdtemp(folder.data())) return false;
     const std::string source = folder + "/probe.cpp";
     constexpr char PROGRAM[] = "int main(void){return 0;}\n";

@@ -74,7 +74,7 @@ int psx_bios_activate(const PsxBiosBackend* backend) {
     psx_bios_kernel_body_count = backend->kernel_body_count;
     psx_bios_kernel_patch_ranges = backend->kernel_patch_ranges;
     psx_bios_kernel_patch_range_count = backend->kernel_patch_range_count;
-    psx_bios_hle_configure(0, 0); // both features depend on the image
+    psx_bios_hle_configure(0, 0); // turns both features off, because they depend on the image
     code_tables_renew();
     return 1;
 }

@@ -32,7 +32,7 @@ const PsxCodeTables* s_tables = &s_no_tables;
 enum : u32 { RAM_WORDS = RAM_BYTES_MAX / 4, ROM_WORDS = BIOS_ROM_BYTES / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
 bool is_uncached_ram(u32 address) { return !is_cached(address) && !(address & NOT_MAIN_RAM); }
-bool s_has_uncached_row; // hardly any program is made to run in uncached RAM
+bool s_has_uncached_row; // set if a table has code for uncached RAM, which is rare
 u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4; }
 
 enum : u32 { SHELL_RAM = 0x30000, USER_RAM = 0x10000 };
@@ -59,7 +59,7 @@ u32 bios_key(u32 address) {
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
-    if (key >= USER_RAM && key < BIOS_ROM) return nullptr; // only programs have code there
+    if (key >= USER_RAM && key < BIOS_ROM) return nullptr; // only programs have code in this range
     const PsxDispatchEntry *first = s_bios->rows, *last = first + s_bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });
@@ -82,7 +82,8 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     return !game_has_started() && shell_is_in_ram(row);
 }
 
-// Finds the BIOS's code. Never returns NOT_NOW, which would be cached: nothing would reset it when these conditions change.
+// Finds the BIOS's code. Never returns NOT_NOW, because that would be cached, and nothing would clear the cache when these
+// conditions change.
 FoundCode find_bios(u32 pc) {
     const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr;
     if (!row || row->address != pc) return {};
@@ -135,7 +136,7 @@ FoundCode find_in_user_ram(u32 pc) {
 
 // --- What can run at an address ---
 
-// Records that the code there was translated for another segment, so that the interpreter has to run it each time.
+// Records that the code at pc was translated for another segment, so that the interpreter has to run it each time.
 void note_other_segment(const CPUState* ctx, u32 pc) {
     const auto note = [&](u32 home, SegmentMissKind kind) {
         psx_segment_miss_record_kind(pc, home, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(), kind);
@@ -156,8 +157,8 @@ struct Found {
 Found s_found[4096];
 Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
-// Runs nothing. It takes the place of code that can't run now, so that the address is only looked up again after something has
-// changed.
+// Does nothing. This function is stored in place of code that can't run now, so that the address is only looked up again after
+// something has changed.
 PsxFlow run_nothing(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 FoundCode found_before(u32 pc) {
@@ -285,7 +286,8 @@ int psx_game_address_in_text(u32 address) {
 }
 u32 loaded_function(u32 function) {
     const u32 p = physical_address(function);
-    const bool is_games = game_has_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before the start, the shell is there
+    // Before the game starts, this memory holds the BIOS's shell.
+    const bool is_games = game_has_started() && p >= USER_RAM && p < RAM_BYTES_MAX;
     return is_games && !psx_game_address_in_text(function) ? function : 0;
 }
 bool program_code_covers(u32 address, CodeSegment segment) {

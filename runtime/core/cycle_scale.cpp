@@ -32,7 +32,8 @@ void psx_charge_fractions(u64 fractions) {
 // Returns the counter's value after `cycles` more plain cycles.
 static u64 counter_after(u64 cycles) { return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16); }
 
-// Adjusts a ready time in the future, so that it stays as many plain cycles away as before, less the `cycles` that pass now.
+// Returns the new value of a ready time when `cycles` plain cycles pass. A time in the future stays as many plain cycles away
+// as before, less these cycles.
 static u64 ready_after(u64 ready, u32 cycles) {
     if (ready <= psx_cycle_count) return ready;
     u64 wait = ready - psx_cycle_count;

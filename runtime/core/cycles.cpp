@@ -117,7 +117,7 @@ void psx_cycles_reset_for_boot() {
 
 void psx_cycles_reset_after_escape() {
     psx_in_device_service = 0;
-    g_interpreter_stays_until = 0; // time may have gone back
+    g_interpreter_stays_until = 0; // if guest time has gone back, this deadline would be far too late
     psx_cycle_freeze_end(nullptr); // the code that opened a window is gone
 }
 

@@ -18,7 +18,7 @@ void psx_advance_cycles(u32 cycles);
 // --- Devices ---
 void psx_devices_service_to_now();
 extern int psx_in_device_service;
-extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
+extern u64 g_psx_devices_synced_cycle; // the devices' own time, which is behind psx_cycle_count between services
 extern u64 g_psx_next_device_event;    // the first cycle at which a device has something to do
 
 // Before the next device event, nothing in any device changes except cycle counts. Call psx_devices_mmio_sync before reading

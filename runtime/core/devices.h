@@ -28,7 +28,7 @@ struct RegisterChange {
 struct alignas(64) RegisterPort {
     RegisterAccess widths[3]; // for bytes, half-words and words
     RegisterChange change;
-    bool draws; // writes take no guest time, and change no device's next event
+    bool draws; // set if writes only draw: they take no guest time, and change no device's next event
 };
 
 struct RegisterMap {

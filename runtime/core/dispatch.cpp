@@ -34,7 +34,7 @@ struct Watched {
 };
 Watched s_watched[1024];
 u32 s_watched_count;
-bool s_filter[4096]; // indexed by the address's hash; rules out most other addresses
+bool s_filter[4096]; // indexed by an address's hash; false if no watched address has that hash
 
 bool& filter_of(u32 p) { return s_filter[p * 0x9E3779B1u >> 20]; }
 
@@ -54,7 +54,7 @@ Call s_calls[512];
 u32 s_call_count; // number of entries up to the last one in use
 Call s_stops[8];
 
-// Calls the callbacks for this address. They may add and remove others.
+// Calls the callbacks for this address. A callback may add and remove callbacks.
 void run_calls(CPUState* ctx, u32 pc) {
     for (u32 i = 0; i < s_call_count; i++) {
         const Call& call = s_calls[i];

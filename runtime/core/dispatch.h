@@ -65,13 +65,14 @@ struct GuestPlace {
     bool interpreted; // `function` has no translated code
     u32 pc;           // the latest instruction that only the interpreter's slow path runs, such as an access to a device
     u32 moves;        // how often `pc` has changed to another place
-    u32 loop;         // the watched address to which a loop has just returned, so that no function is called there; 0 for none
+    u32 loop;         // watched address to which a loop has just returned, which isn't a function call; 0 if none
 };
 extern GuestPlace g_guest_place;
 // Returns `function` if the game has loaded it later on, or 0 if it belongs to the game's main program or the BIOS.
 u32 loaded_function(u32 function);
 inline void note_odd_instruction(u32 pc) {
-    enum : u32 { NEARBY = 256 }; // in bytes; makes a waiting loop count as one place
+    // Addresses that are less than this many bytes apart count as one place, because a waiting loop may use several.
+    enum : u32 { NEARBY = 256 };
     if (pc - g_guest_place.pc + NEARBY < 2 * NEARBY) return;
     g_guest_place.pc = pc;
     g_guest_place.moves++;

@@ -6,7 +6,7 @@
 #include "runtime/memory/compat_guards.h"
 #include "runtime/memory/memory.h"
 
-static u32 s_entry; // physical address
+static u32 s_entry; // physical address at which the game starts
 static bool s_started;
 static bool (*s_is_there)();
 static void (*s_on_start)(CPUState* cpu);

@@ -20,7 +20,7 @@ bool psx_icache_is_modeled() { return s_enabled; }
 void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
     u32 wait = psx_icache_fill(pc);
     if (!wait) return;
-    // The wait is longer than any load's shadow.
+    // The wait is longer than the shadow of any load, so no shadow is left after it.
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_cur = 0;
     psx_cyc_charge(wait);
@@ -34,7 +34,8 @@ u32 psx_icache_fill(u32 pc) {
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
     enum : u32 { CACHE_ENABLE = 1 << 11, TAG_TEST = 1 << 2 };
     if (!s_enabled || !(cache_control & CACHE_ENABLE) || !(cache_control & 7)) return;
-    // A line is valid from one word to its end, as fetching fills it. Any other combination of tags counts as empty.
+    // Fetching fills a line from some word to its end, so only such combinations of valid words are modeled. With any other
+    // combination, the line counts as empty.
     const u32 valid = cache_control & TAG_TEST ? value << 8 * (address & 3) & 0xF : 0;
     const u32 first = (u32)std::countr_zero(valid | 1 << 4);
     *psx_icache_line(g_psx_icache_tv, address) = address - address % LINE + 4 * (valid == (0xF << first & 0xF) ? first : 4);
@@ -42,7 +43,7 @@ void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
 
 // --- Savestates ---
 
-enum : u32 { INVALID = 2 }; // added to a word's address, which is a multiple of 4
+enum : u32 { INVALID = 2 }; // added to the address of a word that isn't valid; the address itself is a multiple of 4
 
 void psx_icache_snapshot_write(u8* out) {
     for (u32 place = 0; place < LINES * LINE; place += LINE) {

@@ -12,7 +12,7 @@
 enum : u32 {
     NEARBY = 256,           // bytes; a guest that has moved less than this since the last event may be waiting
     MOST_BLOCKS = 64,       // blocks to watch until the guest has made two passes of the loop
-    LONGEST_PERIOD = 32768, // cycles of a pass
+    LONGEST_PERIOD = 32768, // the most cycles that a pass may take
     LONGEST_BACKOFF = 63,   // events to skip before looking again at a place that turned out busy
     MOST_SITES = 16
 };
@@ -39,13 +39,13 @@ static struct {
     CPUState cpu;
     u32 head; // the loop's first address; 0 if it isn't known yet
     u64 cycle, stores, accesses;
-    u32 fraction;     // fraction of `cycle`
+    u32 fraction;     // 1/65536 cycles to add to `cycle`
     u8* changed_word; // the last word that the guest had changed by then
     u32 word_value;
     u32 passes;
     Countdown countdown;
     u32 block;  // the block that is running
-    u32 matter; // registers that aren't just counted down, one bit each
+    u32 matter; // registers whose exact value matters, one bit each
 } s_loop;
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }

@@ -19,7 +19,7 @@
 enum : u32 {
     SR_ENABLE = 1,
     CAUSE_SOFTWARE = 0x300,
-    CAUSE_HARDWARE = 0x400, // follows i_stat & i_mask
+    CAUSE_HARDWARE = 0x400, // set while any line is set in both i_stat and i_mask
     CAUSE_PENDING = CAUSE_SOFTWARE | CAUSE_HARDWARE,
     IRQ_BITS = (1 << IRQ_LINES) - 1
 };

@@ -61,32 +61,33 @@ void interrupts_resync_after_restore();
 // another state there, because all of the guest is in ctx, and the guest continues at pc.
 using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
-// Runs the polls at the very next such block end.
+// Runs the polls at the next block end outside any handler.
 void psx_poll_soon();
 // Call these before and after host code that calls a guest function. No polls run in between, because a state that is saved
 // during such a call couldn't be continued.
 void psx_snapshot_host_call_begin();
 void psx_snapshot_host_call_end();
 u32 psx_snapshot_host_call_depth();
-void psx_snapshot_host_call_restore(u32 depth); // for a jump out of some of these calls
+// Call this after a jump out of some of these calls, with the depth from before those calls.
+void psx_snapshot_host_call_restore(u32 depth);
 
 // --- Diagnostics ---
 struct InterruptStats {
-    u64 checks;                     // block ends that had something to look at
-    u64 taken;                      // interrupts
-    u64 deliveries[IRQ_LINES + 1];  // for each line pending at entry; the last counts software interrupts
-    u64 line_cycles[IRQ_LINES + 1]; // cycles in handlers, for the same lines
-    u64 exits, escapes;             // ended handlers, and those after which the guest continued elsewhere
+    u64 checks;                     // block ends at which interrupts and polls were checked
+    u64 taken;                      // number of interrupts that were taken
+    u64 deliveries[IRQ_LINES + 1];  // interrupts by pending line; the last element counts software interrupts
+    u64 line_cycles[IRQ_LINES + 1]; // cycles spent in handlers, by the same lines
+    u64 exits, escapes;             // handlers that ended, and how many of them continued the guest elsewhere
     u64 handler_cycles;
-    u64 acknowledged_vblanks; // by the guest
+    u64 acknowledged_vblanks; // vertical blanks that the guest has acknowledged
 };
 const InterruptStats& psx_interrupt_stats();
 
 struct InterruptRecord {
     u64 cycle, exit_cycle; // `exit_cycle` is 0 while the handler is running
     u32 frame, status, i_stat, i_mask;
-    u32 pc, sp, ra, v0, v1;                 // of the interrupted code
-    u32 exit_pc, exit_ra, exit_v0, exit_v1; // where the guest continued after the handler, and with what
+    u32 pc, sp, ra, v0, v1;                 // registers of the interrupted code
+    u32 exit_pc, exit_ra, exit_v0, exit_v1; // registers with which the guest continued after the handler
 };
 enum : u32 { INTERRUPT_RECORDS = 4096 };
-Ring<InterruptRecord>& psx_interrupt_trace(); // recorded while armed
+Ring<InterruptRecord>& psx_interrupt_trace(); // only recorded while armed

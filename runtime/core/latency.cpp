@@ -60,7 +60,7 @@ void psx_charge_lwc2(CPUState* ctx, u32 address) {
     ctx->load_pending = NO_LOAD;
     ctx->load_latency = 0;
     if (is_scratchpad(physical_address(address))) return;
-    // This takes a cycle less than a load into a general register.
+    // A load into the geometry engine takes a cycle less than a load into a general register.
     ctx->load_latency = latency_of(address, 4) - 1u;
     psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
     if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);

@@ -17,7 +17,8 @@ inline u32 psx_load_latency(u32 address, u32 size) {
 
 // Charges a load of `size` bytes into a general register, including the instruction's own step.
 void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size);
-void psx_charge_lwc2(CPUState* ctx, u32 address); // a load into the geometry engine, without the step
+// Charges a load into the geometry engine, without the instruction's own step.
+void psx_charge_lwc2(CPUState* ctx, u32 address);
 
 u32 psx_gte_cmd_latency(u32 command);
 // Starts a geometry command, after waiting for the previous one.

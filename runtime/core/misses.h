@@ -25,4 +25,5 @@ struct UnknownDispatch {
 void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1);
 u64 psx_unknown_dispatch_total();
 enum : u32 { UNKNOWN_DISPATCHES = 65536 };
-const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence); // null unless among the last UNKNOWN_DISPATCHES
+// Returns null if the entry isn't among the last UNKNOWN_DISPATCHES ones.
+const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence);

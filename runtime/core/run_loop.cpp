@@ -26,7 +26,7 @@ PsxFiber* s_fiber; // the fiber on whose stack the run loop runs
 
 Escape s_escape;
 u32 s_resume_pc;
-bool s_escape_waits; // the escape has to be completed on the run loop's stack
+bool s_escape_waits; // set while an escape still has to be completed on the run loop's stack
 
 u32 s_caller_tcb; // the thread that continues when the current one's dispatch ends
 

@@ -31,20 +31,20 @@ u32 psx_video_timing_generation() { return s_generation; }
 void psx_video_timing_set_dot(u32 ticks) { s_dot = ticks; }
 
 enum : u32 {
-    FOLLOWS_BEAM = 1 << 0, // bits 1 and 2 select one of four ways
+    FOLLOWS_BEAM = 1 << 0, // bits 1 and 2 contain the FollowMode
     RESET_AT_TARGET = 1 << 3,
     IRQ_AT_TARGET = 1 << 4,
     IRQ_AT_OVERFLOW = 1 << 5,
     REPEAT = 1 << 6,
     TOGGLE = 1 << 7,
-    SLOW_CLOCK = 1 << 8,      // timer 0: dot clock; timer 1: one tick a line
-    EIGHTH_CLOCK = 1 << 9,    // timer 2
+    SLOW_CLOCK = 1 << 8,      // timer 0 counts dots, and timer 1 counts lines
+    EIGHTH_CLOCK = 1 << 9,    // timer 2 counts every eighth cycle
     NO_REQUEST = 1 << 10,     // state of the interrupt line, which is low during a request
     REACHED_TARGET = 1 << 11, // stays set until the mode is read
     REACHED_OVERFLOW = 1 << 12,
     SEEN_BY_GUEST = 0x1FFF,
-    HAS_BEGUN = 1 << 13, // the blank that the timer was waiting for has come; from then on it runs freely
-    HAS_FIRED = 1 << 14, // without REPEAT: no further interrupt until the mode is written again
+    HAS_BEGUN = 1 << 13, // set when the blank that the timer was waiting for has come; the timer then runs freely
+    HAS_FIRED = 1 << 14, // set when the timer has fired; without REPEAT, it doesn't fire again until the mode is written
     WRITABLE = 0x3FF
 };
 enum FollowMode : u32 { PAUSE_IN_BLANK, RESTART_AT_BLANK, COUNT_IN_BLANK, BEGIN_AT_BLANK };
@@ -223,7 +223,7 @@ u32 timers_cycles_to_irq(u32 mask) {
     for (u32 i = 0; i < 3; i++) {
         const Timer& t = s_timers[i];
         if (!(mask & 1u << (IRQ_TIMER0 + i)) || !interrupts(t)) continue;
-        if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // the timer's state after that isn't known yet
+        if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // the next blank may change the timer
         if (is_paused(i)) continue;
         u32 ticks = 0x10000 - t.count;
         if (t.mode & IRQ_AT_TARGET) {
@@ -239,7 +239,7 @@ u32 timers_cycles_to_irq(u32 mask) {
 }
 
 u32 timers_cycles_to_event() {
-    const u32 next = timers_cycles_to_irq(~i_stat); // raising a line that is still pending changes nothing
+    const u32 next = timers_cycles_to_irq(~i_stat); // ignores pending lines, because raising them again changes nothing
     return any_follows_beam() ? std::min(next, cycles_to_blank_or_picture()) : next;
 }
 

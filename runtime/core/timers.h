@@ -11,7 +11,7 @@ void timers_write(u32 address, u32 value);
 
 void timers_advance(u32 cycles);    // `cycles` mustn't go beyond the next event
 u32 timers_cycles_to_event();       // all ones if there is none
-u32 timers_cycles_to_irq(u32 mask); // a lower bound; all ones if there is none
+u32 timers_cycles_to_irq(u32 mask); // the interrupt may come later than this; all ones if there is none
 
 struct TimersSnapshot {
     u16 counts[3];
@@ -22,13 +22,13 @@ struct TimersSnapshot {
 };
 void timers_get_snapshot(TimersSnapshot* out);
 void timers_set_snapshot(const TimersSnapshot& in);
-u64 timers_fired(u32 timer); // interrupts so far
+u64 timers_fired(u32 timer); // number of the timer's interrupts so far
 
 // --- Video standard ---
 extern u32 g_psx_vblank_cycles; // cycles per frame
 extern u32 g_psx_hblank_cycles; // cycles per line
 extern u32 g_psx_lines_per_frame;
-int psx_video_timing_set_pal(int pal); // returns 1 if that was a change
+int psx_video_timing_set_pal(int pal); // returns 1 if the video standard has changed
 int psx_video_timing_is_pal();
-u32 psx_video_timing_generation();        // rises at each change
+u32 psx_video_timing_generation();        // increases with each change of the standard
 void psx_video_timing_set_dot(u32 ticks); // ticks of the video clock per dot; timer 0 can count dots

@@ -32,7 +32,7 @@ void translated_code_allow(u32 address, PsxCode code) {
     if (s_allowed_count == s_allowed_space) {
         u32 space = s_allowed_space ? 2 * s_allowed_space : 1024;
         PsxCode** grown = (PsxCode**)realloc(s_allowed, space * sizeof *grown);
-        if (!grown) return; // the code will be looked up each time
+        if (!grown) return; // out of memory, so the code will be looked up each time
         s_allowed = grown;
         s_allowed_space = space;
     }
@@ -186,9 +186,11 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     return go_on(ctx, pc, epoch);
 }
 
-// Notices a guest that polls a device. Its code steps aside at every read, so the interpreter runs the whole loop faster.
+// Notices a guest that polls a device. Translated code hands over to the interpreter at every such read, so it is faster to
+// interpret the whole loop.
 static void note_polling(u32 pc) {
-    enum : u32 { OFTEN = 8, LONGEST_PASS = 64, STAY = 4096 }; // times, cycles, cycles
+    // After OFTEN reads that are less than LONGEST_PASS cycles apart, the interpreter runs the guest for STAY cycles.
+    enum : u32 { OFTEN = 8, LONGEST_PASS = 64, STAY = 4096 };
     static u32 s_pc, s_times;
     static u64 s_cycle;
     s_times = pc == s_pc && psx_cycle_count < s_cycle + LONGEST_PASS ? s_times + 1 : 0;

@@ -74,7 +74,8 @@ u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_dela
     // A load's shadow ends here, because its length is only known for the code that would have followed.
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
-    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, in an endless loop, but time has to pass
+    // If the handler itself faults, the guest is in an endless loop, but guest time still has to pass.
+    if (epc == vector) psx_cyc_charge(1);
     return vector;
 }
 
@@ -120,7 +121,7 @@ static bool has_exception_event() {
 }
 
 bool psx_program_handles_faults() {
-    enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 40 of table A: the kernel's last resort
+    enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 0x40 of table A, called if nothing handles an exception
     return vector_is_replaced() || is_program_memory(psx_guest_read_word(UNRESOLVED_EXCEPTION)) ||
            chain_has_programs_handler() || has_exception_event();
 }
@@ -143,7 +144,7 @@ int psx_syscall(CPUState* ctx) {
         sr &= ~SR_INTERRUPTS_ON;
     } else {
         sr |= SR_INTERRUPTS_ON | SR_IM2;
-        psx_next_service_cycle = 0; // an interrupt may have waited for this
+        psx_next_service_cycle = 0; // an interrupt may have been waiting until interrupts are enabled
     }
     ctx->pc = 0;
     return 0;

@@ -24,7 +24,7 @@ bool capture_is_frozen();    // true while the records that led to a marked mome
 struct ShownFrames {
     u32 first, last; // both are 0 if there are none
 };
-ShownFrames shown_frames(); // the frames that the command display_ring_get can return
+ShownFrames shown_frames(); // the range of frames that the command display_ring_get can return
 
 // Returns the addresses without code that the guest has jumped to recently, and how often it jumped to each of them.
 std::map<u32, u32> count_unknown_addresses();

@@ -109,7 +109,7 @@ static void save_blocks(const DebugRequest& request, DebugReply& reply) {
 // --- Where the recording stops ---
 
 static void gate(const DebugRequest& request, DebugReply& reply) {
-    static u32 s_low, s_high = ~0u; // a bound that isn't given stays as it was
+    static u32 s_low, s_high = ~0u; // kept between requests, because a request may change only one of them
     if (request.word("lo", &s_low)) s_low = physical_address(s_low);
     if (request.word("hi", &s_high)) s_high = physical_address(s_high);
     instruction_trace_gate(s_low, s_high);

@@ -17,7 +17,7 @@ namespace {
 enum { AUTOMATIC = -1, PORTS = 2, MOST_STEPS = 4096 };
 
 struct PadOverride {
-    int buttons = AUTOMATIC; // active low
+    int buttons = AUTOMATIC; // one bit for each button, which is 0 if the button is pressed
     int frames = 0;          // number of frames left; 0 means until further notice
     int type = AUTOMATIC;
     int connected = AUTOMATIC;

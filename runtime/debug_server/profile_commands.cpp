@@ -20,7 +20,7 @@ static u32 CycleSample::*sample_field(char key) {
     case 'b': return &CycleSample::block;
     case 'r': return &CycleSample::ra;
     case 'n': return &CycleSample::native;
-    default: return &CycleSample::fn; // also "disp"
+    default: return &CycleSample::fn; // also used for the key "disp"
     }
 }
 

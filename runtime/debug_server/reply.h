@@ -13,16 +13,16 @@ public:
     // --- For commands ---
     DebugReply& number(const char* key, i64 value);
     DebugReply& real(const char* key, double value, int decimals);
-    DebugReply& hex(const char* key, u32 value, int digits = 8); // "0x0000ABCD"
+    DebugReply& hex(const char* key, u32 value, int digits = 8); // writes text such as "0x0000ABCD"
     DebugReply& flag(const char* key, bool value);
     DebugReply& registers(const char* key, const u32 (&gpr)[32]); // uses the names of the registers as keys
     DebugReply& text(const char* key, const char* value);
-    DebugReply& bytes(const char* key, const u8* data, size_t count) { // "00ff..."
+    DebugReply& bytes(const char* key, const u8* data, size_t count) { // writes text such as "00ff..."
         return bytes(key, count, [data](size_t i) { return data[i]; });
     }
     template <typename ByteAt> DebugReply& bytes(const char* key, size_t count, ByteAt byte_at);
     DebugReply& members(const char* text); // members that are already JSON text, without braces
-    template <typename... T> DebugReply& numbers(const char* key, T... values) { // [1,2,3]
+    template <typename... T> DebugReply& numbers(const char* key, T... values) { // writes an array such as [1,2,3]
         array(key);
         (number(nullptr, i64(values)), ...);
         return close();
@@ -39,8 +39,9 @@ public:
     }
 
     void fail(const char* message); // replaces everything written so far with an error message
-    void discard();                 // use if there is no answer
-    // For commands that report more than a message when they fail. Call this before adding any member.
+    void discard();                 // removes everything, so that no answer is sent
+    // Sets whether the command has succeeded. Only needed by commands that report more than a message when they fail. Call this
+    // before adding any member.
     void set_ok(bool ok);
     // Returns whether the answer has reached its largest size. Lists have to stop then.
     bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; }

@@ -76,7 +76,7 @@ template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& 
 
 // Lists the functions that the guest entered last, the most frequent ones first. This shows where the guest loops.
 static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
-    Ring<FunctionTraceRecord>& trace = fntrace_ring(); // reaches further back than the tail
+    Ring<FunctionTraceRecord>& trace = fntrace_ring(); // this trace reaches further back than g_disp_tail
     const bool has_trace = fntrace_records_all();
     const u64 total = has_trace ? trace.total() : g_disp_tail_seq;
     const u64 kept = has_trace ? total - trace.oldest() : std::min<u64>(total, DISPATCH_TAIL_ENTRIES);

@@ -116,7 +116,7 @@ public:
 
 private:
     const AccessRecord* last_[PARITY_WORDS] = {};
-    // The thread that made each last store, and the thread that runs now.
+    // The thread that made the last store into each word, and the thread that is running now.
     u32 thread_[PARITY_WORDS] = {}, current_ = 0;
     u64 next_ = 0;
 };

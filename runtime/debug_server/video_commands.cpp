@@ -1,5 +1,5 @@
-// Resolution, colors and textures. Without an argument, a command only reports. It reports the values in effect, not those
-// that were requested.
+// Debug commands for resolution, colors and textures. Without an argument, a command only reports. It reports the values in
+// effect, not those that were requested.
 #include "config/names.h"
 #include "config/runtime_config.h"
 #include "runtime/debug_server/commands.h"
@@ -99,7 +99,7 @@ static u64 hash_vram() {
     return hash;
 }
 
-// Whether the guest's video memory survives changes of the scale. "seq": levels, separated by commas.
+// Checks whether the guest's video memory survives changes of the scale. "seq" contains the levels to try, separated by commas.
 static void check_steps(const DebugRequest& request, DebugReply& reply) {
     char levels[256];
     if (!request.text("seq", levels, sizeof levels)) return reply.fail("need seq");

@@ -206,7 +206,7 @@ static void set_glow(const DebugRequest& request, DebugReply& reply) {
     const PostEffects now = gl_renderer_post_effects();
     reply.real("strength", now.bloom, 3).real("threshold", now.bloom_threshold, 3);
     reply.number("passes", i64(now.bloom_runs)).number("reused", i64(now.reused));
-    reply.zeros({"timed", "us_mean", "gen_timed", "gen_us_mean"}); // they aren't timed separately
+    reply.zeros({"timed", "us_mean", "gen_timed", "gen_us_mean"}); // these steps aren't timed separately
 }
 
 static void set_smooth_movies(const DebugRequest& request, DebugReply& reply) {

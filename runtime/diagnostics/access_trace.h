@@ -17,7 +17,7 @@ struct TraceRange {
 struct AccessRecord {
     u64 cycle;
     u32 address; // physical
-    u32 old;     // previous value; only for memory
+    u32 old;     // value before the store; only recorded for memory
     u32 value;
     u32 store_pc; // the guest's latest store that went through the bus; 0 for reads
     u32 function; // function that the guest was in, as in GuestPlace
@@ -55,7 +55,8 @@ Ring<StoreRecord>& all_stores();
 enum : u32 { READ_RANGES = 8 };
 bool register_trace_arm(); // does nothing if already armed
 Ring<AccessRecord>& register_writes();
-// The reads in the ranges below. By default, these are the registers of the disc drive and of the interrupt controller.
+// Reads of the registers in register_read_ranges(). By default, these are the registers of the disc drive and of the interrupt
+// controller.
 Ring<AccessRecord>& register_reads();
 int register_reads_add(u32 low, u32 high);
 std::span<const TraceRange> register_read_ranges();

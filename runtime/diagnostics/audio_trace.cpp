@@ -19,7 +19,7 @@ struct Tap {
 };
 static Tap s_taps[AUDIO_TAPS];
 
-static AudioTraceStats s_stats; // all but the taps
+static AudioTraceStats s_stats; // all counters except those of the taps
 static bool s_queue_seen;
 static Ring<AudioTraceEvent> s_events;
 static std::atomic<bool> s_measures_levels;

@@ -12,7 +12,8 @@ bool g_card_diagnostics;
 static CardReadRecord s_reads[CARD_READ_RECORDS];
 static u32 s_read_count;
 static u64 s_reads_total;
-static u32 s_destination; // of the frame that is being read; 0: the guest hasn't stored its first byte
+// Address to which the guest stores the frame that it is reading. 0 until the guest has stored the first byte.
+static u32 s_destination;
 
 static Ring<CardStoreRecord> s_stores;
 static CardStoreRecord s_wanted;

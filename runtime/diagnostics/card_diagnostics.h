@@ -10,10 +10,10 @@ void card_diagnostics_arm(); // does nothing if already armed
 // --- Frames that were read ---
 struct CardReadRecord {
     u64 seq, cycle;
-    u32 function, store_pc; // where the guest was
+    u32 function, store_pc; // the guest's current function, and its latest store instruction
     u16 sector;
     u8 slot, command, checksum, data_index;
-    u32 destination; // address to which its first byte was stored; 0 if not seen
+    u32 destination; // address to which the frame's first byte was stored; 0 if that wasn't seen
     u8 data[16];
 };
 enum : u32 { CARD_READ_RECORDS = 32 }; // only the first frames after a reset are kept

@@ -8,7 +8,7 @@ struct CycleSample {
     u64 cycle;
     u32 frame;
     u32 block;  // address at which the guest continued
-    u32 fn;     // the function, as the dispatcher knows it
+    u32 fn;     // function that the guest was in, as in GuestPlace
     u32 ra;     // the return address register
     u32 native; // the same as `fn` if that is translated overlay code; otherwise 0
     u32 weight; // number of sample periods that this sample stands for

@@ -37,8 +37,9 @@ struct FunctionTraceRecord {
     u32 frame, address, ra, a0, a1, a2, a3, t1, s0, s1, s2, s3, sp;
 };
 enum : u32 { FNTRACE_RECORDS = 1 << 22 };
-Ring<FunctionTraceRecord>& fntrace_ring(); // recording stops at a jump to nowhere (below 0x40)
-bool fntrace_records_all();                // not only armed functions
+// Recording stops when the guest jumps to an address below 0x40, where there is no code.
+Ring<FunctionTraceRecord>& fntrace_ring();
+bool fntrace_records_all(); // true if every dispatch is recorded, not only armed functions
 
 void fntrace_init();           // PSX_FNTRACE_ALL=1 records every dispatch from the start
 void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch

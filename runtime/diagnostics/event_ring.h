@@ -8,8 +8,8 @@ enum PsxEventKind : u16 {
     EVENT_IRQ_DELIVER = 1, // detail: the lowest pending line; aux: where the guest resumes
     EVENT_IRQ_GATE,        // an interrupt has to wait; detail: PsxIrqGate; aux: the guest's address
     EVENT_ISTAT_RAISE,     // detail: the line
-    EVENT_ISTAT_CHANGE,    // the guest acknowledges; aux: what was set before
-    EVENT_DMA_KICK,        // detail: the channel; aux: words
+    EVENT_ISTAT_CHANGE,    // the guest has acknowledged interrupts; aux: i_stat before that
+    EVENT_DMA_KICK,        // a transfer was started; detail: the channel; aux: number of words
     EVENT_DMA_DONE,
     EVENT_ENQ = 9, // an event was scheduled; detail: PsxEventSource
     EVENT_DEQ      // the event has occurred
@@ -23,12 +23,12 @@ enum PsxIrqGate : u8 {
     GATE_MASKED      // the status register masks this one
 };
 enum PsxEventSource : u8 {
-    EVENT_VBLANK = 16,     // aux: the cycle; for EVENT_ENQ, of the next one
-    EVENT_CD_COMMAND = 17, // aux: its code
+    EVENT_VBLANK = 16,     // aux: cycle of the vertical blank, which is the next one for EVENT_ENQ
+    EVENT_CD_COMMAND = 17, // aux: code of the command
     EVENT_CD_READ,         // aux: cycles to the first sector
     EVENT_CD_ANSWER,       // aux: the kind of interrupt
-    EVENT_TIMER = 24,      // to 26, one per timer; aux: its target, or its count when it fires
-    EVENT_SERIAL_PORT = 28 // the acknowledge; aux: cycles until it comes
+    EVENT_TIMER = 24,      // 24 to 26, one for each timer; aux: the timer's target, or its count when it fires
+    EVENT_SERIAL_PORT = 28 // the device's acknowledge signal; aux: cycles until it comes
 };
 
 struct PsxEventRecord {
@@ -42,7 +42,8 @@ struct PsxEventRecord {
     u8 mode; // 1: translated code, 2: an overlay library, 3: the interpreter
     u8 detail;
 };
-enum : u32 { EVENT_RECORDS = 65536, DEVICE_TRACE_RECORDS = 1 << 20 }; // the second: for a whole start of a game
+// DEVICE_TRACE_RECORDS is enough for the whole start of a game.
+enum : u32 { EVENT_RECORDS = 65536, DEVICE_TRACE_RECORDS = 1 << 20 };
 extern Ring<PsxEventRecord> g_event_ring;
 
 void event_ring_push(u32 kind, u32 detail, u32 aux);
@@ -52,8 +53,9 @@ inline void event_ring_record_aux(u32 kind, u32 detail, u32 aux) {
 inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind, detail, 0); }
 
 void event_ring_arm(u32 records = EVENT_RECORDS); // does nothing if already armed
-void event_ring_clear();                          // numbers start from 0 again
-// Writes the events to a file, as a JSON array; null: event_ring.json. Returns their number; -1: the file can't be written.
+void event_ring_clear();                          // removes all events, and numbers new ones from 0 again
+// Writes the events to a file, as a JSON array. If `path` is null, the file is event_ring.json. Returns the number of events,
+// or -1 if the file can't be written.
 int event_ring_dump_file(const char* path);
 // Writes a JSON object with the members "total" and "events". Contains the latest `count` events, or 256 if `count` is 0 or
 // less. Returns the length of the text.

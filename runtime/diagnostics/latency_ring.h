@@ -8,7 +8,7 @@ enum LatencyRingMark { LATENCY_INPUT, LATENCY_PACED, LATENCY_SWAP_BEGIN, LATENCY
 void latency_ring_arm(bool on);
 void latency_ring_frame_begin(); // call when the input is taken
 void latency_ring_restamp_input();
-void latency_ring_mark(LatencyRingMark mark); // marks the latest frame
+void latency_ring_mark(LatencyRingMark mark); // records when the latest frame reaches this point
 
 // --- Reading ---
 u64 latency_ring_frames();

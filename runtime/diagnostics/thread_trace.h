@@ -7,13 +7,14 @@
 
 // --- Threads ---
 enum ThreadEventKind : u32 {
-    THREAD_DISPATCH, // only in the parity trace
+    THREAD_DISPATCH, // only recorded in the parity trace
     THREAD_SAVE,
     THREAD_RESTORE,
     THREAD_SAME = 5,
-    THREAD_TRIGGER = 6, // only in the parity trace
+    THREAD_TRIGGER = 6, // only recorded in the parity trace
     THREAD_SWITCH = 8,
-    THREAD_IN_HANDLER = 30 // requested in an interrupt handler: the interrupted thread continues
+    // A switch that was requested in an interrupt handler. The interrupted thread continues instead.
+    THREAD_IN_HANDLER = 30
 };
 const char* thread_event_name(u32 kind);
 // Returns the control block of the running thread. Returns 0 before the kernel has any threads.
@@ -22,11 +23,11 @@ u32 thread_trace_current();
 struct ThreadEvent {
     u64 cycle;
     u32 kind;
-    u32 current, target; // control blocks
+    u32 current, target; // control blocks of the running thread and of the target thread
     u32 pc;              // address at which a thread continues, or requests a switch
     u32 ra, sp, a0, a1, a2, a3, s0, s1, s2, s3;
     u32 current_state, target_state;
-    u32 saved_pc, saved_status, saved_sp, saved_ra; // of the target
+    u32 saved_pc, saved_status, saved_sp, saved_ra; // saved registers of the target thread
     u32 saved_a[4], saved_s[4];
     u32 status, epc, i_stat, i_mask;
     u32 function, store_pc;
@@ -49,7 +50,7 @@ struct ParityEvent {
     u32 frame, kind;
     u32 thread; // control block of the running thread
     u32 pc, ra, sp;
-    u32 saved_pc, state; // of the chosen thread
+    u32 saved_pc, state; // saved registers and state of the chosen thread
     u32 values[PARITY_WORDS];
 };
 void parity_trace_choose(const ParityChoice& choice);
@@ -58,7 +59,8 @@ const ParityChoice& parity_trace_choice();
 bool parity_trace_arm(bool on);
 void parity_trace_reset(); // starts recording again, even after the trigger
 bool parity_trace_is_armed();
-bool parity_trace_is_frozen(); // the guest has reached the trigger
+// Returns whether recording has ended because the guest reached the trigger.
+bool parity_trace_is_frozen();
 Ring<ParityEvent>& parity_trace();
 
 // Reads the settings from the environment. PSX_PARITY_TRACE=1 records from power-on, and PSX_PARITY_TCB, PSX_PARITY_TRIGGER and

@@ -19,8 +19,8 @@ enum chd_error {
     CHDERR_FILE_NOT_FOUND,
     CHDERR_INVALID_FILE,
     CHDERR_INVALID_PARAMETER,
-    CHDERR_UNSUPPORTED_VERSION, // 3 or 4
-    CHDERR_UNSUPPORTED_FORMAT,  // a codec or a parent that this reader doesn't know
+    CHDERR_UNSUPPORTED_VERSION, // version 3 or 4 of the format
+    CHDERR_UNSUPPORTED_FORMAT,  // the image needs a codec or a parent that this reader doesn't support
     CHDERR_REQUIRES_PARENT,
     CHDERR_INVALID_DATA,
     CHDERR_METADATA_NOT_FOUND,

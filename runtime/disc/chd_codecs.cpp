@@ -163,7 +163,7 @@ private:
     size_t input_size_ = 0, input_at_ = 0;
     u8* out_ = nullptr;
     size_t out_left_ = 0;
-    int high_ = 0; // which byte of a sample is the high one
+    int high_ = 0; // index of a sample's high byte, 0 or 1
 };
 
 // Unpacks hunks that are compressed as one stream.

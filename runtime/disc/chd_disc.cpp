@@ -126,7 +126,7 @@ Frame find_frame(CHDState& chd, u32 lba) {
     return {span, &chd.hunk[frame % chd.frames_per_hunk * CHD_FRAME_SIZE]};
 }
 
-constexpr u32 SMALLEST_RAW = 2336; // size without the header, which can be generated
+constexpr u32 SMALLEST_RAW = 2336; // size of a sector without its header, which can be generated
 
 } // namespace
 

@@ -12,7 +12,7 @@ enum class CHDTrackMode { MODE1, MODE1_RAW, MODE2, MODE2_FORM1, MODE2_FORM2, MOD
 struct CHDSpan {
     u32 start_lba;
     u32 count;
-    u64 chd_frame; // where the first of these sectors is stored
+    u64 chd_frame; // number of the image's frame that holds the first of these sectors
     CHDTrackMode mode;
     bool has_data; // false for a gap that isn't stored, and reads as zeros
 };
@@ -35,7 +35,8 @@ struct CHDState {
 // Returns null if the image or its track table is unusable.
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks);
 
-bool chd_has_raw(const CHDState& chd, u32 lba); // false also for tracks that keep only their user data
+// Returns whether the image contains the whole sector. Some tracks only contain the user data of their sectors.
+bool chd_has_raw(const CHDState& chd, u32 lba);
 // Reads a raw sector of 2352 bytes. Returns false if the image doesn't contain it.
 bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer);
 // Reads the 2048 bytes of user data in a sector.

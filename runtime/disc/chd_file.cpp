@@ -33,7 +33,7 @@ struct chd_file {
     std::array<u32, 4> codecs{};
     std::vector<Metadata> metadata;
     std::vector<ChdHunk> hunks;
-    std::array<std::unique_ptr<ChdDecoder>, 4> decoders; // made when a hunk needs them
+    std::array<std::unique_ptr<ChdDecoder>, 4> decoders; // one for each codec slot; created when a hunk needs it
     std::vector<u8> packed;
 
     bool contains(u64 offset, u64 length) const { return offset <= size && length <= size - offset; }

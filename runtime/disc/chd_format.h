@@ -9,15 +9,15 @@ constexpr u32 chd_tag(const char (&text)[5]) {
 
 constexpr u32 CHD_HEADER_SIZE = 124;
 constexpr u32 CHD_MAP_HEADER_SIZE = 16;
-constexpr u32 CHD_MAP_RECORD_SIZE = 12; // one hunk in the expanded map, which the map's checksum covers
-constexpr u32 CHD_FRAME_SIZE = 2448;    // a sector, then its subcode
+constexpr u32 CHD_MAP_RECORD_SIZE = 12; // size of a hunk's record in the expanded map, which the map's checksum covers
+constexpr u32 CHD_FRAME_SIZE = 2448;    // size of a sector, together with its subcode
 constexpr u32 CHD_SUBCODE_SIZE = 96;
 constexpr u32 CHD_MAX_HUNK_SIZE = 512 * 1024;
 constexpr u64 CHD_MAX_LOGICAL_SIZE = u64(2) << 30;
 
 // How a hunk is stored. The types 7 to 13 only occur in packed maps, as short forms of the others.
 enum ChdHunkType : u8 {
-    CHD_PACKED_0 = 0, // 0 to 3: packed with the codec of that slot
+    CHD_PACKED_0 = 0, // types 0 to 3 are packed with the codec of that slot
     CHD_PLAIN = 4,
     CHD_SAME_AS = 5,
     CHD_PARENT = 6,
@@ -28,7 +28,7 @@ enum ChdHunkType : u8 {
     CHD_PARENT_SELF = 11,
     CHD_PARENT_LAST = 12,
     CHD_PARENT_NEXT = 13,
-    CHD_ZERO = 255, // only in uncompressed images
+    CHD_ZERO = 255, // a hunk of zeros; only occurs in uncompressed images
 };
 
 // Returns the CRC-16/CCITT that protects hunks and maps.

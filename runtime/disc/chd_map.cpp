@@ -139,7 +139,7 @@ std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape&
         } else if (hunk.type == CHD_SAME_AS || hunk.type == CHD_SAME_AS_LAST || hunk.type == CHD_SAME_AS_NEXT) {
             if (hunk.type == CHD_SAME_AS) same_as = in.read(hunk_bits);
             if (hunk.type == CHD_SAME_AS_NEXT) same_as++;
-            if (same_as >= i) return {}; // only earlier hunks are allowed, so there are no circles
+            if (same_as >= i) return {}; // a hunk may only refer to earlier ones, so there are no circles
             record[0] = CHD_SAME_AS;
             chd_put(record + 4, 6, same_as);
             hunk = hunks[same_as];

@@ -11,7 +11,8 @@ struct ChdHunk {
     u64 offset; // position in the file
     u32 length;
     u16 crc;
-    u8 type; // a codec slot, CHD_PLAIN or CHD_ZERO; references are resolved
+    // How the hunk is stored: a codec slot, CHD_PLAIN or CHD_ZERO. References to other hunks are already resolved.
+    u8 type;
 };
 
 struct ChdMapShape {

@@ -76,7 +76,8 @@ fs::path find_in_any_case(const fs::path& wanted) {
 void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     if (files.empty()) return;
     const std::string title = cue.stem().string(), first = files[0].path.stem().string();
-    size_t old_title = first.size(); // cut down below to the prefix that all names share
+    // Length of the prefix that all names share. The loop finds it.
+    size_t old_title = first.size();
     for (const CueFileRef& file : files) {
         const std::string name = file.path.stem().string();
         old_title =
@@ -100,7 +101,8 @@ void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
 struct Parser {
     fs::path folder;
     CueSheet sheet;
-    CueTrack track{}; // a track whose INDEX 01 hasn't been read yet; its number is 0 if there is none
+    // The track whose INDEX 01 hasn't been read yet. Its number is 0 if there is no such track.
+    CueTrack track{};
     i32 completed = 0;
 
     void line(const std::string& text) {

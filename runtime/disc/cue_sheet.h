@@ -11,7 +11,7 @@
 namespace PSXTovelV4 {
 
 struct CueFileRef {
-    std::string name; // as written in the sheet
+    std::string name; // name of the file, as written in the sheet
     std::filesystem::path path;
     bool binary; // the file has raw sectors, and isn't WAVE or MP3
     bool exists; // the file exists and isn't empty
@@ -22,10 +22,10 @@ struct CueTrack {
     i32 number;
     bool audio;
     size_t file_index;
-    i32 index1; // position in the file
+    i32 index1; // position of INDEX 01 in the file
     i32 index0; // start of the pregap within the file; 0 when there is none
     bool has_index0;
-    i32 pregap; // silence before index 1 that is in no file
+    i32 pregap; // length of the silence before INDEX 01 that is in no file
     i32 postgap;
     i32 sector_size; // 2048, 2336 or 2352; 0 if the sheet doesn't say
 };

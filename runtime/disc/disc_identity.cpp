@@ -28,7 +28,7 @@ namespace {
 using Sector = std::array<u8, USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
-constexpr u64 SCAN_SIZE = 16 << 20;              // the boot file's name is near the disc's beginning
+constexpr u64 SCAN_SIZE = 16 << 20;              // number of bytes to search; the boot file's name is near the beginning
 constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE; // whole sectors, because some images are read by sectors
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
@@ -113,10 +113,11 @@ bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
 
 struct Crc {
     u32 expected;
-    std::string sha1; // empty if any is accepted
+    std::string sha1; // the expected SHA-1; empty if any is accepted
     bool compute;
     std::stop_token stop;
-    u64 data_end = ~0ull; // where the data track ends, if music follows in the same image
+    // Where the data track ends, if the image also contains audio tracks.
+    u64 data_end = ~0ull;
 };
 
 // The parts of an image to examine, and the messages to show if they can't be read.
@@ -255,7 +256,7 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
 }
 
 std::vector<PS1::ISOFileEntry> all_files(PS1::ISOReader& disc) {
-    enum : size_t { MOST = 4096 }; // limit, because folders of a damaged disc may contain each other
+    enum : size_t { MOST = 4096 }; // limits the number of files, because folders of a damaged disc may contain each other
     std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
     for (size_t i = 0; i < files.size() && i < MOST; i++) {
         if (!files[i].directory || files.size() >= MOST) continue;
@@ -283,7 +284,8 @@ bool lacks_streams(PS1::ISOReader& disc) {
 // Returns whether the disc seems to have audio tracks that aren't in its table of contents. Only a cue sheet tells where the
 // music begins, in this file or in others.
 bool lacks_tracks(PS1::ISOReader& disc, const DiscPathResolution& resolution) {
-    constexpr u32 SHORTEST_TRACK = 4 * 75; // the gap after the data, or padding of the file, is shorter
+    // The gap after the data track and the padding of a file are shorter than this.
+    constexpr u32 SHORTEST_TRACK = 4 * 75;
     if (!disc.IsOpen() || disc.TrackCount() > 1) return false;
     if (std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::cd_audio)) return true;
     if (!disc.HasRawSector(DESCRIPTOR_LBA)) return false;

@@ -19,20 +19,21 @@ struct DiscIdentity {
     bool has_expected_serial = false;
     bool serial_match = false;
     bool crc_computed = false;
-    u32 crc32 = 0; // of the data track's file, or of all raw sectors of a CHD image
+    u32 crc32 = 0; // checksum of the data track's file, or of all raw sectors of a CHD image
     bool crc_check_requested = false;
     bool crc_match = false;
-    bool sha1_match = true; // for the SHA-1 of the same bytes; only false if a different one is expected
+    // Set to false if the SHA-1 of these bytes isn't the expected one.
+    bool sha1_match = true;
     bool mounted_via_cue = false;
     bool cue_fallback = false;
     bool cue_auto_selected = false;
-    bool toc_available = false; // the disc reader could mount it
+    bool toc_available = false; // the disc reader could mount the image
     i32 track_count = 0;
     u32 leadout_lba = 0;
     std::string toc_fingerprint; // SHA-256 of the track layout, as 64 lower-case digits
     bool netplay_ok = true;
     std::string netplay_message; // why netplay_ok is false
-    std::string message;         // the last failure, for the player
+    std::string message;         // describes the last failure to the player
     std::string missing;         // what is missing from a disc that can still be played
     std::string cut;             // how much of the disc is missing in the image; empty if the image is complete
 };
@@ -40,10 +41,10 @@ struct DiscIdentity {
 // What the discs of all players must match before a title can be played over the network.
 struct NetplayDiscExpect {
     bool require_full_cue = false;
-    i32 required_tracks = 0; // 0 if any number is accepted
+    i32 required_tracks = 0; // required number of tracks; 0 if any number is accepted
     bool check_leadout = false;
     u32 required_leadout_lba = 0;
-    std::string required_disc_fp; // empty if any is accepted
+    std::string required_disc_fp; // required toc_fingerprint; empty if any is accepted
 };
 
 // Identifies the disc at the path that the player chose. Computing the checksum reads the whole disc, so do that on a job

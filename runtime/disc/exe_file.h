@@ -9,9 +9,9 @@ enum : u32 { EXE_HEADER_BYTES = 0x800 };
 
 struct ExeHeader {
     u32 entry, gp;
-    u32 load_address, size; // for the data that follows the header
+    u32 load_address, size; // load address and size of the data that follows the header
     u32 bss, bss_size;      // area to fill with zeros
-    u32 stack;              // 0 means the kernel's default
+    u32 stack;              // address of the stack; 0 means the kernel's default
 };
 
 // Reads the header at the beginning of `file`. Returns null if the program fits into `ram_bytes`. Otherwise, returns what is

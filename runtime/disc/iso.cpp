@@ -33,8 +33,8 @@ struct Sectors {
 
 struct MountedDisc {
     std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
-    // While a request to the drive is open, the thread that serves the request owns these. Only the image's table of contents
-    // may still be used.
+    // While a request to the drive is open, these members belong to the thread that serves it. Other threads may then only use
+    // the image's table of contents.
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;
@@ -67,7 +67,9 @@ bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
         if (!should_retry && !next->begin_at(lba, raw)) should_retry = !question.ask(reading(lba, raw));
         if (should_retry) return false;
         std::swap(sectors, next);
-        next->lba = Sectors::NOWHERE; // a failure is reported once
+        // Forget the previous sectors. If reading them has failed, the failure would otherwise be reported again without
+        // another try.
+        next->lba = Sectors::NOWHERE;
         if (!sectors->hold(lba, raw)) return false;
         if (!drives_are_waited_for()) question.begin(reading(lba + sectors->count, raw));
     }

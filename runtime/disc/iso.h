@@ -51,10 +51,11 @@ enum class IsoAudio { missing, read, from_image };
 struct IsoContent {
     void (*patch)(u32 lba, bool raw, u8* sector);
     bool (*read_extent)(u32 lba, bool raw, u8* sector);
-    u32 (*extent_start)(); // start of the additional sectors, which are a track of their own; 0 if there are none
+    // Returns where the additional sectors begin, or 0 if there are none. They are a track of their own.
+    u32 (*extent_start)();
     u32 (*sector_count)(u32 image_sectors);
-    u32 (*track_count)();                // 0 for the image's own tracks
-    u32 (*audio_track_start)(int track); // track 0 returns the end of the last track
+    u32 (*track_count)();                // returns 0 to keep the image's own tracks
+    u32 (*audio_track_start)(int track); // for track 0, returns the end of the last track
     IsoAudio (*read_audio)(u32 lba, u8* sector, u32* image_lba);
 };
 extern const IsoContent* g_iso_content; // null if the disc is unchanged

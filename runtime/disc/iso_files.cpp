@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 DESCRIPTOR_LBA = 16;
 constexpr u32 RECORD_HEADER = 33;            // bytes before the name
-constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one sector
+constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // limit in bytes; the console itself only reads one sector
 
 // Reads a field that is stored twice, little-endian and then big-endian. Both are equal, so the first is enough.
 u32 Read733(const u8* field) { return load_le32(field); }

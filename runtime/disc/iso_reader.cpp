@@ -162,7 +162,7 @@ bool ISOReader::BuildMap(const CueSheet& cue) {
             const bool is_first = lba == 0 && tracks_.empty();
             if (is_first) position = std::min(u32(track.index1), segment.sector_count);
             const u32 begin = std::clamp(track_begin(track), position, segment.sector_count);
-            add(begin - position, id, position); // the rest of the previous track
+            add(begin - position, id, position); // adds the rest of the previous track
             position = begin;
 
             const u32 pregap_lba = lba;
@@ -240,9 +240,10 @@ bool ISOReader::HasRawSector(u32 lba) const {
 u32 ISOReader::GetSectorCount() const { return total_sectors_; }
 
 u32 ISOReader::MissingSectors() const {
-    constexpr u32 GAP = 150; // sectors after a data track, which images may lack
+    constexpr u32 GAP = 150; // number of sectors after a data track that images may lack
     const u32 there = GetSectorCount();
-    const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba; // according to the sheet, wherever its file ends
+    // Where the last track begins according to the sheet. The image may end before that.
+    const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba;
     if (there > 0 && last_track >= there) return last_track + 1 - there;
     const bool is_cut = volume_sectors_ > there + GAP && volume_sectors_ <= MAX_DISC_SECTORS;
     return is_cut ? volume_sectors_ - there : 0;

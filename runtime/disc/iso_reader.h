@@ -29,7 +29,7 @@ struct CDTrack {
 };
 
 struct ISOFileEntry {
-    std::string name; // without the version, such as "SYSTEM.CNF"
+    std::string name; // name of the file without its version, such as "SYSTEM.CNF"
     u32 lba;
     u32 size;
     bool directory;

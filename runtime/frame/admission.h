@@ -17,7 +17,7 @@ struct NetplayTiming {
     // Average time that it took to run a frame, and to wait until the next frame was admitted.
     double guest_ms, admit_ms;
     double repeated;       // percentage of frames that ran again
-    u32 gap_p95, gap_most; // time between two pictures in ms
+    u32 gap_p95, gap_most; // 95th percentile and maximum of the time between two pictures, in ms
 };
 // Returns the measurements since the last call. Returns false if nothing was measured.
 bool netplay_take_timing(NetplayTiming* timing);

@@ -27,7 +27,8 @@ void take_host_event(const SDL_Event& event) {
     if (psx_local_mouse_event(event)) return;
     if (psx_host_input_sink_dispatch(&event)) return;
     if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
-    if (event.type == SDL_EVENT_KEY_UP) slots_event(event); // the release of the key that has just opened the slots
+    // This may be the release of the key that has opened the slots.
+    if (event.type == SDL_EVENT_KEY_UP) slots_event(event);
 }
 
 bool drain_host_events() {

@@ -86,7 +86,7 @@ static void warn_about_texture_dumps() {
 static void warn_about_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
-    // Quitting while the game waits for a missing disc isn't damage.
+    // If the player quits while the game waits for a missing disc, the read fails, but the disc isn't damaged.
     if (session_quit_requested()) return;
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
     log_warn("the game needs a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
@@ -156,7 +156,8 @@ static void stamp_frame() {
     host_frame_stamp(u32(interrupts_vblank_count()), u32(g_dirty_ram_insns_run), u32(overlay_loader_get_counters().found));
 }
 
-// The order of the steps affects how the game feels to play. Returns whether a picture was shown.
+// Runs the host's part of a frame. The order of the steps affects how the game feels to play. Returns whether a picture was
+// shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     stamp_frame();

@@ -83,7 +83,7 @@ struct {
     int left, frame;
     Counters last;
     u64 words_total, presents_total, skipped_total;
-    int stalled_frames; // successive frames without any drawing command
+    int stalled_frames; // number of successive frames without any drawing command
     Places functions, live;
 } s_probe;
 

@@ -232,7 +232,7 @@ bool host_pause_loops() {
 // because it would look frozen.
 void host_wait_for_card() {
     constexpr int LONGEST_MS = 15000, STEP_MS = 50;
-    static int s_waited_ms; // total for all cards
+    static int s_waited_ms; // time that the game has waited so far, for all cards together
     host_pause_loops();
     // Some games read their cards all the time. Only a save is worth waiting for.
     if (!sio_guest_is_saving()) return;

@@ -79,7 +79,7 @@ namespace {
 // Counters for the report on where the time goes. They never decrease, except for audio_fill_ms and audio_correction.
 struct Work {
     u64 at, frames, ns[WORK_KINDS];
-    u64 instructions, blocks; // run by the interpreter
+    u64 instructions, blocks; // number of instructions and blocks that the interpreter has run
     OverlayCounters native;
     u64 unknown; // number of blocks that had no translation
     OverlayCaptureCounts captures;

@@ -21,7 +21,7 @@ struct FgPrim {
     float x[3], y[3];
     float seen[3][3]; // position of each corner in space: x, y, z
     float h[3];
-    float depth[3]; // 0 if unknown
+    float depth[3]; // depth of each corner; 0 if unknown
 
     // Returns true for text, displays and backdrops, whose corners have no known position in space.
     bool is_flat() const { return !id[0] && !id[1] && !id[2]; }
@@ -37,7 +37,7 @@ struct FgViewFit {
     u32 key, gathered, pairs, inliers;
     bool ok;
     float rect[4];
-    double q[4]; // rotation: w, x, y, z
+    double q[4]; // rotation as a quaternion: w, x, y, z
     // Translation. A point p of the reference frame is at R * p + t in the placed frame.
     double t[3];
     const char* message; // the reason if `ok` is false
@@ -47,9 +47,9 @@ struct FgViewFit {
 
 enum FgVertexState : u8 {
     FG_UNCHANGED,
-    FG_CAMERA,  // fixed in the world
-    FG_OBJECT,  // moves by itself
-    FG_NEIGHBOR // unknown, moves with other corners of its triangles
+    FG_CAMERA,  // the corner is fixed in the world
+    FG_OBJECT,  // the corner moves by itself
+    FG_NEIGHBOR // the corner's motion is unknown; it moves with other corners of its triangles
 };
 // What is known about one corner of the placed frame.
 struct FgVertexPlace {
@@ -61,11 +61,11 @@ struct FgVertexPlace {
 
 struct FgCamParams {
     int iterations = 64;
-    float inlier_tol = 1; // pixels
+    float inlier_tol = 1; // largest distance between a corner and its computed position, in pixels
     float min_inlier_share = 0.5f;
     int min_pairs = 24;
-    float max_turn = 0.35f; // radians
-    float max_move = 0.5f;  // as a fraction of the view's median depth
+    float max_turn = 0.35f; // largest turn of the camera between two frames, in radians
+    float max_move = 0.5f;  // largest movement of the camera, as a fraction of the view's median depth
     float object_tol = 0.25f;
     bool allow_partial = false; // accept the result even if some views can't be fitted
     bool freeze_small_views = false;
@@ -75,8 +75,9 @@ struct FgCamFit {
     bool ok, freeze_small_views;
     const char* message;
     u32 views, prims;
-    u32 placed_camera, placed_object, placed_neighbour, unchanged; // number of corners
-    u32 clamped, guessed;                                          // set by fg_cam_place
+    u32 placed_camera, placed_object, placed_neighbour, unchanged; // number of corners, by how they are placed
+    // Number of corners that came too close to the camera, and of those whose neighbors move differently. Set by fg_cam_place.
+    u32 clamped, guessed;
     FgViewFit view[FG_VIEWS];
 
     float largest_view() const;

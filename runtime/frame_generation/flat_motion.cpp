@@ -11,7 +11,7 @@ namespace {
 using Sides = std::array<float, 3>;
 
 struct Flat {
-    u32 at; // index in the frame's list
+    u32 at; // index of the triangle in the frame's list
     Sides sides;
 };
 

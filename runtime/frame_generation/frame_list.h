@@ -11,8 +11,8 @@ struct FgList {
         size_t at; // offset of the payload in `bytes`
         int prim;  // index in `prims`; -1 if no displayed triangle belongs to the command
         bool blended;
-        int shift;       // number of columns by which it is moved in wide pictures
-        bool is_widened; // stretched from edge to edge in wide pictures
+        int shift;       // number of columns by which the command is moved in wide pictures
+        bool is_widened; // set if the command is stretched from edge to edge in wide pictures
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;

@@ -154,7 +154,7 @@ static GlTargets own_targets(const FgList& source, int slot) {
     own.wide.current = -1;
     if (slot < 0) return own;
     static_cast<GlSurface&>(own.wide.slots[slot]) = s_wide_surface;
-    const GlWide& then = source.wide_state; // as it was at the beginning of the frame
+    const GlWide& then = source.wide_state; // the settings for wide pictures at the beginning of the frame
     if (then.current >= 0 && then.key == source.display.x0) own.wide.current = slot;
     own.wide.key = then.key;
     own.wide.view = then.view;
@@ -186,7 +186,7 @@ static void keep_picture(const FgList& list) {
 }
 
 static bool picture_fits(const FgList& list, int slot) {
-    const int scale = g_targets->vram.scale; // may have changed since the copies were made
+    const int scale = g_targets->vram.scale; // the scale may have changed since the copies were made
     return s_middle.w == list.display.width() * scale && (slot < 0 || s_whole.w == list.wide_width * scale);
 }
 
@@ -317,7 +317,8 @@ static void trip(const char* reason, double now) {
 
 // Checks whether generated pictures may have caused problems since the last frame.
 static void look_for_trouble(u64 now, bool stale) {
-    constexpr double MOST_WAITING = 0.25; // share of the frame's time
+    // Longest time that the guest may wait for the render thread, as a share of the frame's duration.
+    constexpr double MOST_WAITING = 0.25;
     constexpr u64 CHEAP_NS = 3000000;
     static u64 s_waited_before;
     const bool recently = has_shown_recently(now), cheap = g_fg_settings.reproject && s_last_cost.cpu_ns < CHEAP_NS;
@@ -410,7 +411,8 @@ static bool fit_frames(const FgList& older, const FgList& newer, int n) {
         return ok && goes_on();
     }
     fg_cam_fit(newer.prims, older.prims, params, &s_fit, &s_places);
-    const bool in_place = !newer.wide || older.display.x0 == newer.display.x0; // each display buffer has its own wide picture
+    // Each display buffer has its own wide picture, so both frames have to be in the same buffer.
+    const bool in_place = !newer.wide || older.display.x0 == newer.display.x0;
     s_pending.moves_older = s_fit.ok && main_view().t[2] > 0 && in_place;
     if (!s_pending.moves_older) fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
     widen_views(newer);

@@ -12,7 +12,7 @@ struct FgSettings {
     // Set by PSX_FRAME_GEN_FORCE. Every picture is then shown, however long that takes.
     bool forced;
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
-    std::atomic<u64> hold_until{0}; // in nanoseconds
+    std::atomic<u64> hold_until{0}; // time until which no pictures are generated, in nanoseconds
     const char* hold_reason;
     std::atomic<bool> late{false}; // whether the guest's last frame was late
 };
@@ -36,7 +36,7 @@ struct FgReport {
     // Number of triangles so far whose corners could be traced back to the geometry engine.
     u64 known_triangles;
     struct {
-        u64 with_older; // pictures for which both frames were warped
+        u64 with_older; // number of pictures for which both frames were warped
         double map_s, warp_s;
         float depth_unit; // factor from precise depths to the world's unit
         u32 map_vertices;

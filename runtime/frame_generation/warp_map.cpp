@@ -17,11 +17,12 @@ using Triangles = std::vector<MapVertex>;
 enum Kind { // the shaders use the same numbers
     STILL,  // text, displays, insets, and what moves with the camera or fills much of the view
     WARPED, // the world
-    OBJECT, // small, with an unknown previous position
+    OBJECT, // a small object whose previous position is unknown
     NEEDLE, // a small part of a display that has moved; it is drawn again
-    FAR,    // large, and so far away that its depth isn't known
-    MOVES,  // moves by itself; it is drawn again
-    LIGHT,  // moves as well, but is warped with what lies beneath, because drawing it again would add it twice
+    FAR,    // something large that is so far away that its depth isn't known
+    MOVES,  // an object that moves by itself; it is drawn again
+    // A glow or shadow that moves. It is warped with what lies beneath, because drawing it again would add it twice.
+    LIGHT,
 };
 
 constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse depth of something that is practically infinitely far away
@@ -35,7 +36,7 @@ struct Classified {
 // How a corner moved from one frame to the other.
 struct Corner {
     FgVertexState state;
-    float moved; // pixels on the screen, for FG_OBJECT
+    float moved; // distance that the corner has moved on the screen, in pixels; only for FG_OBJECT
     // Identifies this particular corner. The ids of FgPrim don't: all trees of a kind have the same ones.
     u64 name;
 };
@@ -122,7 +123,8 @@ public:
         find_overlying_parts(prims, corners);
     }
     bool moves(const Corner& corner) const {
-        constexpr float HARDLY = 2; // pixels from frame to frame
+        // Distance in pixels. An object that moves less from frame to frame counts as fixed.
+        constexpr float HARDLY = 2;
         const Thing& thing = things_[size_t(things_[size_t(corners_.at(corner.name))].whole)];
         return thing.moved > HARDLY && thing.seen.area() <= most_ && thing.hanging <= thing.free;
     }
@@ -149,7 +151,7 @@ private:
     struct Thing {
         int whole; // index of the object that this one has been joined to, or its own index
         float moved = 0;
-        Box seen = {}; // where it is on the screen
+        Box seen = {}; // area of the screen that the object covers
         // Number of triangles that move completely, and of those that are partly fixed. A wave has more of the latter. It isn't
         // drawn again, because the light on its surface wouldn't be drawn again either.
         int free = 0, hanging = 0;
@@ -164,7 +166,7 @@ private:
     // Finds parts that lie on a moving object. A car's lamps may have corners of their own and, when the car turns, some of
     // them hardly move. The lamps have to be drawn again with the car, because it would cover them otherwise.
     void find_overlying_parts(const FgPrimList& prims, const std::vector<Corner>& corners) {
-        std::unordered_map<int, Box> moving; // where moving things are on the screen
+        std::unordered_map<int, Box> moving; // areas of the screen that moving objects cover
         for (size_t i = 0; i < prims.size(); i++) {
             const FgPrim& prim = prims[i];
             const Corner* const all = &corners[3 * i];
@@ -368,7 +370,7 @@ static float unplaced_share(const FgList& list, const FgCamFit& fit) {
 
 // Finds small parts of displays that have moved.
 static std::vector<bool> find_needles(const FgList& list, const FgList& other, const FgCamFit& fit) {
-    constexpr float SAME_THING = 24; // pixels
+    constexpr float SAME_THING = 24; // longest distance that a needle may have moved, in pixels
     std::vector<bool> needles = fg_hud_match(list.prims, other.prims, SAME_THING);
     std::fill_n(needles.begin(), first_element(list, fit), false);
     return needles;

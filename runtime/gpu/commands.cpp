@@ -214,8 +214,8 @@ static void flat_polyline_word(u32 word) {
     if (g.polyline_has_prev < 2) g.polyline_has_prev++;
 }
 
-// Handles the next word of a shaded polyline. polyline_has_prev says what that is: 0 first vertex, 1 color, 2 vertex, 3 color
-// or terminator.
+// Handles the next word of a shaded polyline. polyline_has_prev says what the word is: 0 for the first vertex, 1 for a color, 2
+// for a vertex, and 3 for a color or the terminator.
 static void shaded_polyline_word(u32 word) {
     GpuState& g = g_gpu;
     switch (g.polyline_has_prev) {
@@ -247,7 +247,7 @@ static void start_command(u32 word) {
     g.gp0_cmd_buf[0] = word;
     g.gp0_cmd_source_addr = g.gp0_next_source_addr;
     g.gp0_words_collected = 1;
-    g.gp0_words_needed = std::max(words, 1); // a polyline's corners are drawn as they arrive
+    g.gp0_words_needed = std::max(words, 1); // a polyline can have any length, so its corners are drawn as they arrive
     if (words == POLYLINE)
         start_polyline(word);
     else if (words == 1)

@@ -19,11 +19,11 @@ void gpu_note_command(const u32* words, int count, u32 source);
 // armed.
 struct GpuCommandRecord {
     u32 frame;
-    u32 source; // guest address of its first word, or NO_SOURCE
+    u32 source; // guest address of the command's first word, or NO_SOURCE
     // Address of the latest store that went through the bus, and the translated guest function that was entered last.
     u32 pc, function;
     u32 ra;               // the guest's ra at that moment
-    u32 count, words[12]; // a polyline only has its first word here
+    u32 count, words[12]; // for a polyline, only its first word is recorded
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
@@ -45,7 +45,7 @@ struct GpuTransferRecord {
     u32 function; // translated guest function that was entered last
     u32 frame;
     u32 sp, ra, s1, s2, a0, a1; // the guest's registers at that moment
-    u32 stack[10];              // the words at sp
+    u32 stack[10];              // the words to which sp points
 };
 // The records of the transfers in progress. May be null.
 extern GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record;
@@ -71,7 +71,7 @@ struct GpuDrawOffsets {
     i32 min, max;
     u32 count;
 };
-// The offsets of the last frame that had any.
+// The drawing offsets of the last frame in which the guest has set any.
 extern GpuDrawOffsets g_gpu_last_draw_offsets;
 
 // --- Shaded quads, while armed ---

@@ -7,15 +7,16 @@
 // The state of a walk. The caller owns it, and may copy or save it, because every field is plain data.
 struct DmaGpuLinkedList {
     u8 active;
-    u8 phase; // 1 read a header, 2 begin the node's packet, 3 read payload words
-    u8 emit;  // set if the payload of the current node is read and passed on
+    // What the next step does: 1 reads a header, 2 begins the node's packet, 3 reads payload words.
+    u8 phase;
+    u8 emit; // set if the payload of the current node is read and passed on
     u8 failed;
     u32 start_addr;
     u32 node_addr;
     u32 next_addr; // 24 bits; 0xFFFFFF ends the list
     u32 node_words;
     u32 word_index;
-    u32 wait; // guest cycles before the next step
+    u32 wait; // number of guest cycles until the next step
     u32 nodes;
     u32 node_cap;
     u32 words; // number of words read so far, including headers

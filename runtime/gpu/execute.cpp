@@ -18,7 +18,8 @@ u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom) {
 }
 
 bool frame_has_room(u32 pixels) {
-    constexpr u32 MOST = 100'000'000; // a console manages about one million
+    // Largest number of pixels per frame. A console manages about one million.
+    constexpr u32 MOST = 100'000'000;
     if (g_gpu.frame_pixels > MOST) return false;
     g_gpu.frame_pixels += pixels;
     return true;

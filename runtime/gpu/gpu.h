@@ -24,7 +24,7 @@ void gpu_write_gp0(u32 word);
 void gpu_write_gp0_words(const u8* words, u32 source, u32 count);
 void gpu_write_gp1(u32 word);
 u32 gpu_read_gpustat();
-// Returns the same for the host. Doesn't count as a guest that polls the status.
+// Returns the GPU's status for the host. Unlike gpu_read_gpustat, this doesn't count as polling by the guest.
 u32 gpu_status();
 u32 gpu_read_gpuread();
 // Sets the guest address of the next word for GP0. 0xFFFFFFFF means that it is unknown.
@@ -46,19 +46,19 @@ extern u64 g_frame_count;
 
 // In netplay a vertical blank doesn't run the host's frame at once, but makes it pending (never more than one). It runs at the
 // first block end where a state could be saved and no memory card is being read or written.
-int gpu_vblank_arm_deferred_present();    // returns how many were pending before
-int gpu_vblank_flush_present();           // returns 0 if nothing is pending anymore
+int gpu_vblank_arm_deferred_present();    // returns how many frames were pending before
+int gpu_vblank_flush_present();           // returns 0 if no frame is pending anymore
 void gpu_vblank_clear_deferred_present(); // call after another state was loaded
 
 // --- What is displayed ---
 struct GpuDisplayInfo {
     i32 x, y;           // start of the picture in VRAM
-    i32 width;          // in VRAM's 16-bit pixels
-    i32 height;         // lines to take from VRAM
-    i32 frame_height;   // lines of the output frame
-    i32 content_offset; // first output line with picture (24-bit display only)
-    i32 pad_top;        // picture lines cut at the top
-    i32 center_offset;  // vertical distance from the video standard's middle
+    i32 width;          // width in VRAM's 16-bit pixels
+    i32 height;         // number of lines to take from VRAM
+    i32 frame_height;   // number of lines of the output frame
+    i32 content_offset; // first output line that shows the picture (24-bit display only)
+    i32 pad_top;        // number of picture lines that are cut off at the top
+    i32 center_offset;  // vertical distance of the picture from the video standard's middle
     i32 is_24bit;
     i32 disabled;
 };
@@ -79,11 +79,11 @@ u32 gpu_snapshot_bytes();
 void gpu_snapshot_write(u8* out);
 bool gpu_snapshot_validate(const u8* data, u32 size);
 bool gpu_snapshot_read(const u8* data, u32 size);
-// Returns the pixels of VRAM, row by row. When a state is loaded, VRAM must be read after the other section.
+// Returns the pixels of VRAM, row by row. When a savestate is loaded, call gpu_vram_snapshot_read after gpu_snapshot_read.
 const u8* gpu_vram_snapshot();
 void gpu_vram_snapshot_read(const u8* pixels);
 
 // --- One checkpoint, for drawing a frame twice ---
 void gpu_pass_checkpoint_save();
-// Restores the checkpoint. That works only once for each of them. Does nothing if there is none.
+// Restores the checkpoint, if there is one. Each checkpoint can only be restored once.
 void gpu_pass_checkpoint_restore();

@@ -25,7 +25,7 @@ struct Polygon {
 
 } // namespace
 
-constexpr int FIRST[] = {0, 1, 2}, SECOND[] = {2, 1, 3}; // corners of a quad's triangles
+constexpr int FIRST[] = {0, 1, 2}, SECOND[] = {2, 1, 3}; // indices of the corners of a quad's two triangles
 
 Polygon::Polygon(const u32* words) : shape(gpu_shape(GpuShape::TRIANGLE, words)), corners(words[0] >> 27 & 1 ? 4 : 3) {
     const u32* next = words;
@@ -58,7 +58,7 @@ static bool fits(const Polygon& p, const int (&corners)[3]) {
 static GpuShape& precise_triangle(Polygon& p, const int (&corners)[3]) {
     GpuShape& triangle = triangle_of(p, corners);
     if (!g_gpu_precise) return triangle;
-    // The shape may still have the value of the quad's other half.
+    // Always assign this, because the shape may still have the value of the quad's other half.
     triangle.exact = p.squeezed && renderer_draws_larger();
     triangle.seen = false;
     prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
@@ -186,7 +186,8 @@ void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     const u32* words = g.gp0_cmd_buf;
     const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
-    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // in the same word as the second texel; stays set afterwards
+    // The texture page is in the same word as the second texel. It stays set afterwards.
+    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16);
     if (textured && g_gpu_precise && native_wide_projective_draw()) return;
     Polygon p(words);
     // A quad is two triangles, and the limit on their size applies to each of them.

@@ -64,7 +64,8 @@ void gpu_reset_state(int clear_vram) {
     g_gpu.h_display_x2 = 3072;
     g_gpu.v_display_y1 = 16;
     g_gpu.v_display_y2 = 256;
-    set_video_mode(0); // a reset by the guest leaves PAL consoles in NTSC too
+    // A reset by the guest selects NTSC, even on a PAL console.
+    set_video_mode(0);
 
     gr_init(g_vram);
     if (clear_vram && gr_backend() != GR_SOFTWARE) gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram);
@@ -82,7 +83,7 @@ static void note_poll() {
     if (!s_raise_vblank) return;
     g_pollhack_vblank_count++;
     g_gpu.lcf ^= 1;
-    event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, ~0u); // it has no cycle, because it wasn't due
+    event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, ~0u); // the event has no cycle, because no vertical blank was due
     psx_irq_raise(IRQ_VBLANK, 0);
 }
 
@@ -158,7 +159,7 @@ static void answer_query(u32 selector) {
     case 3: g.gpuread_latch = g.draw_area_top << 10 | g.draw_area_left; break;
     case 4: g.gpuread_latch = g.draw_area_bottom << 10 | g.draw_area_right; break;
     case 5: g.gpuread_latch = (u32(g.draw_offset_y) << 11 & 0x3FF800) | (u32(g.draw_offset_x) & 0x7FF); break;
-    case 7: g.gpuread_latch = 2; break; // version
+    case 7: g.gpuread_latch = 2; break; // version of the GPU
     case 8: g.gpuread_latch = 0; break;
     }
 }

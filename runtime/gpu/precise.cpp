@@ -77,7 +77,7 @@ namespace {
 struct Corner {
     u32 word, address; // the vertex as the guest wrote it, and its address
     Vertex decoded;
-    float depth; // 0 if unknown
+    float depth; // depth of the vertex; 0 if unknown
 };
 
 Corner corner_of(u32 word_index) {

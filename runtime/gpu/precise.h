@@ -6,7 +6,7 @@
 // Turns texture correction on or off. With it, textures follow the depth of a surface instead of sliding over it.
 void gpu_texture_correction_set(int on);
 int gpu_texture_correction_enabled();
-// Returns the number of triangles that were drawn with it.
+// Returns the number of triangles that were drawn with texture correction.
 u32 gpu_texture_correction_hits();
 void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth);
 
@@ -17,7 +17,7 @@ void gpu_projection_tracking_update();
 
 // Returns whether a mod wants projective render passes, and one is being drawn.
 int gpu_render_projective_enabled();
-// Returns 0 on failure.
+// Begins a projective render pass. Returns 0 on failure.
 int gpu_render_projective_begin();
 void gpu_render_projective_end();
 

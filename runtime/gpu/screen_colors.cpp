@@ -72,7 +72,8 @@ static Matrix rgb_to_xyz(const Primaries& primaries) {
         const Vector xyz = to_xyz(primaries.color[j]);
         for (int i = 0; i < 3; i++) columns.m[i][j] = xyz.v[i];
     }
-    const Vector scale = inverse(columns) * to_xyz(primaries.white); // all three together make white
+    // Scales the three primaries so that together they make white.
+    const Vector scale = inverse(columns) * to_xyz(primaries.white);
     for (auto& row : columns.m)
         for (int j = 0; j < 3; j++) row[j] *= scale.v[j];
     return columns;
@@ -84,7 +85,7 @@ namespace {
 
 struct Model {
     const Primaries* primaries;
-    double gamma, peak, floor; // floor: how much light black still emits
+    double gamma, peak, floor; // `floor` is the light that black still emits
 };
 
 } // namespace

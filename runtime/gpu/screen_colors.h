@@ -6,7 +6,7 @@
 
 struct ColorLutParams {
     int kind;        // GpuScreenKind
-    double strength; // the model's default if negative
+    double strength; // if negative, the model's default is used
     int primaries;   // primaries of the output: 1 for Display P3, otherwise sRGB
 };
 struct ColorLut {

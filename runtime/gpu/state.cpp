@@ -173,7 +173,7 @@ void gpu_use_renderer(int code) {
 void gpu_vram_snapshot_read(const u8* pixels) {
     gr_finish();
     memmove(g_vram, pixels, sizeof g_vram);
-    gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram); // the software renderer copies it onto itself
+    gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram); // with the software renderer, this copies g_vram onto itself
     gp0_resume_upload();
 }
 

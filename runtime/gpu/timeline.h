@@ -6,14 +6,15 @@
 
 #include <atomic>
 
+// The kinds of events. Behind each of them are the two values that are recorded with it.
 enum GpuTimelineKind : u8 {
     GPU_TIMELINE_VBLANK = 1,       // new field flag, 0
     GPU_TIMELINE_DISP_START = 2,   // x, y
     GPU_TIMELINE_DRAW_AREA = 3,    // left, top
     GPU_TIMELINE_LL_START = 4,     // list address, 0
     GPU_TIMELINE_LL_END = 5,       // nodes, words
-    GPU_TIMELINE_PRESENT = 6,      // path, height << 16 | width
-    GPU_TIMELINE_PRESENT_SKIP = 7, // path, height << 16 | width
+    GPU_TIMELINE_PRESENT = 6,      // GpuTimelinePath, height << 16 | width
+    GPU_TIMELINE_PRESENT_SKIP = 7, // GpuTimelinePath, height << 16 | width
     GPU_TIMELINE_DISP_CAPTURE = 8, // 0, height << 16 | width
     GPU_TIMELINE_FILL = 9,         // y << 16 | x, height << 16 | width
 };
@@ -38,6 +39,6 @@ inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
 
 int gpu_timeline_set_frozen(int on);
 u64 gpu_timeline_total();
-// Returns 0 if the event isn't in the ring yet, or not anymore.
+// Copies an event from the ring. Returns 0 if the event isn't in the ring yet, or not anymore.
 int gpu_timeline_get(u64 index, GpuTimelineEvent* out);
 const char* gpu_timeline_kind_name(u8 kind);

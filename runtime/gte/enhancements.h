@@ -48,7 +48,7 @@ int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 void gte_precision_timeline_invalidate();
 void gte_precision_speculative_begin();
 void gte_precision_speculative_end();
-// Returns the previous nesting depth.
+// Begins a checkpoint, and returns how many others are already open.
 int gte_precision_checkpoint_begin();
 void gte_precision_checkpoint_rollback();
 // Call before guest code runs again for comparison. The engine then computes, but records nothing. Returns 0 if this mode is
@@ -66,7 +66,7 @@ void gte_nclip_exact_set_enabled(int on);
 int gte_nclip_exact_enabled();
 
 struct GteNclipCount {
-    u32 key; // guest address
+    u32 key; // address of the guest instruction
     u32 total, second, third, frame;
 };
 void gte_nclip_precise_stats(u64* hits, u64* fallbacks, u64* disagreements);
@@ -77,7 +77,7 @@ void gte_nclip_stats_reset();
 // --- Where objects are in the guest's world, for pictures generated between two frames ---
 
 struct GteSourceRecord {
-    u32 id, hash, key; // `key` is the address of the code that projected it
+    u32 id, hash, key; // `key` is the address of the code that projected the vertex
     i32 x, y, z;
     i32 plane;
 };

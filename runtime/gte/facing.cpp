@@ -18,7 +18,7 @@ int sign(i64 value) { return (value > 0) - (value < 0); }
 
 struct Facing {
     i32 native;
-    int precise; // sign according to the precise positions
+    int precise; // sign of the area, computed from the precise positions
     bool is_known, is_beyond_edge, is_exact_zero;
     u32 generation;
 };

@@ -51,9 +51,9 @@ enum GteCtrl {
 };
 
 enum GteFlag : u32 {
-    FLAG_ERROR = 1u << 31, // any of the errors that guests usually check for
+    FLAG_ERROR = 1u << 31, // set if any error has occurred that guests usually check for
     FLAG_ERROR_CAUSES = 0x7F87E000,
-    FLAG_MAC1_ABOVE = 1u << 30, // the next lower bits are for MAC2 and MAC3
+    FLAG_MAC1_ABOVE = 1u << 30, // the flags for MAC2 and MAC3 are the next lower bits
     FLAG_MAC1_BELOW = 1u << 27,
     FLAG_IR1 = 1u << 24,
     FLAG_RED = 1u << 21,
@@ -74,7 +74,7 @@ inline const GteHalf* gte_halves(const u32* words) { return reinterpret_cast<con
 struct GteOp {
     u32* data;
     const u32* ctrl;
-    u32 flag;     // errors so far
+    u32 flag;     // errors that have occurred so far
     int shift;    // 12 when results keep the registers' 4.12 format, 0 when they are whole products
     i32 ir_floor; // lowest value of IR1..IR3
 

@@ -17,7 +17,7 @@ namespace {
 // A precise position. There is one cell for each pixel of an area of 512 x 256. All other places wrap around, and share these
 // cells.
 struct Position {
-    u16 x, y;                         // fractions of a pixel
+    u16 x, y;                         // fractional parts of the position
     u32 frame : 23, is_ambiguous : 1; // set if the frame had two different positions here
     u32 elsewhere : 8;                // identifies the place, among those that share the cell
 };

@@ -37,7 +37,7 @@ namespace {
 
 struct Projected {
     GteSeen seen;
-    i64 x, y; // 16.16 pixels
+    i64 x, y; // position on the screen, in 16.16 pixels
     u32 xy;
 };
 

@@ -9,7 +9,7 @@ bool g_gte_sources;
 
 namespace {
 
-constexpr u32 SIDE = 2048, PLACES = SIDE * SIDE; // x and y are in -1024..1023
+constexpr u32 SIDE = 2048, PLACES = SIDE * SIDE; // x and y range from -1024 to 1023
 
 // Returns the index of a screen position, or PLACES if it is outside.
 u32 place_of(u32 sxy) {

@@ -142,7 +142,7 @@ namespace {
 
 struct Ratio {
     i64 num, den;
-    bool squeezed; // set if this is the factor of a wide screen
+    bool squeezed; // set if the factor makes room for a wider picture
 };
 
 bool is_far(u32 depth) {
@@ -213,7 +213,7 @@ GteSums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_ma
 struct Command {
     const GteRenderPose& pose;
     bool projective;   // set if a mod draws the scene in its own projection
-    bool is_unclamped; // `shift` is 12, and IR1..IR3 may be negative, as usual
+    bool is_unclamped; // set if `shift` is 12 and IR1..IR3 may be negative, as usual
     u32 plane;
     i32 ofx, ofy;
     double scale; // the projection distance, as a multiple of the pose's h_reference

@@ -9,9 +9,9 @@ struct GteView {
     i32 x_num = 1, x_den = 1;
     // Factor for the projection distance.
     i32 plane_num = 1, plane_den = 1;
-    bool suppress = false; // set if distant vertices keep their places
+    bool suppress = false; // set if distant vertices stay in place
     i32 far_threshold = 900;
-    bool dome = false; // set if distant vertices are spread instead
+    bool dome = false; // set if distant vertices are spread over the wider picture instead
     i32 dome_num = 1, dome_den = 1;
     u32 dome_sites[32] = {};
     int dome_site_count = 0;
@@ -25,11 +25,11 @@ extern bool g_gte_view_changed;
 // Call after changing a setting.
 void gte_view_update();
 
-// True while guest code runs again. Nothing is recorded or counted then.
+// True while guest code runs again for comparison. Nothing is recorded or counted then.
 extern bool g_gte_replay;
 extern u32 g_gte_speculative; // nesting depth of speculative code, or 0
 
-// Returns the projection distance in effect.
+// Returns the projection distance after the host's changes. `plane` is the guest's own.
 u32 gte_seen_plane(u32 plane);
 // Returns plane / depth as a 1.16 number, like the chip.
 u32 gte_divide(GteOp& op, u32 plane, u32 depth);
@@ -37,8 +37,8 @@ u32 gte_divide(GteOp& op, u32 plane, u32 depth);
 // A vertex in camera space, as the registers show it.
 struct GteSeen {
     i32 mac[3], ir[3];
-    i32 z;        // the depth, not clamped
-    u32 depth;    // clamped to the register's range
+    i32 z;        // the depth before clamping
+    u32 depth;    // the depth, clamped to the register's range
     u32 quotient; // plane / depth
 };
 inline GteSeen gte_see(GteOp& op, const GteSums& sums, u32 plane) {
@@ -63,20 +63,20 @@ inline i32 gte_near_position(i64 pixels16) { return i32(std::clamp<i64>(pixels16
 
 // --- Records for other modules, by place on the screen ---
 extern bool g_gte_correction;
-// Does nothing unless g_gte_correction is set.
+// Records the precise position of a vertex. Does nothing unless g_gte_correction is set.
 void gte_note_position(u32 sxy, i32 x, i32 y);
 void gte_forget_positions();
 void gte_positions_checkpoint();
-// Returns false if some positions are lost.
+// Restores the positions from the checkpoint. Returns false if some of them are lost.
 bool gte_positions_rollback();
 extern bool g_gte_sources;
-// `vector` is the index of the input vector, 0 to 2.
+// Records where a vertex is in the guest's world. `vector` is the index of the input vector, 0 to 2.
 void gte_note_source(CPUState* cpu, u32 sxy, u32 vector);
 
 // --- Which way a triangle faces ---
 // Returns the area that the guest gets. `area` is the console's result.
 i32 gte_facing(const CPUState* cpu, i32 area);
-// Call at any other command or register write.
+// Call when a command other than NCLIP runs, or when a register is written.
 void gte_forget_zero_area();
 // Call when the guest's history has changed.
 void gte_forget_facing();

@@ -10,7 +10,7 @@ struct BiosHleRequest {
 };
 struct BiosHlePlan {
     bool call_hle, boot_skip;
-    bool call_hle_refused, boot_skip_refused; // wanted, but forbidden
+    bool call_hle_refused, boot_skip_refused; // set if the feature was wanted, but is forbidden
 };
 BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
 // Turns kernel calls on the host and the shorter boot on or off. Both depend on the BIOS image. It has to provide the entry of
@@ -28,7 +28,7 @@ enum BiosCallKind : u8 { BIOS_CALL_GUEST, BIOS_CALL_HOST, BIOS_CALL_BOOT_SKIP };
 struct BiosCall {
     u64 sequence, cycle, cycle_last;
     u32 vector, function, a0, a1, a2, a3, ra;
-    u32 v0; // value before the call
+    u32 v0; // value of v0 before the call
     u32 thread;
     u32 caller, frame; // the guest function that ran, as in GuestPlace
     u32 repeat; // how many more times the same call was made

@@ -29,7 +29,7 @@ struct Stats {
 };
 Stats s_stats;
 bool s_enabled;
-fs::path s_folder; // empty if nothing is stored
+fs::path s_folder; // folder for the remembered calls; empty if they aren't stored
 
 // --- What a call did ---
 
@@ -47,7 +47,8 @@ struct Bytes {
     }
 };
 
-enum : u32 { ARGUMENTS = 4, RESULTS = 19 }; // a0 to a3; every register that a call may change, and sp
+// Arguments are a0 to a3. Results are all registers that a call may change, and sp.
+enum : u32 { ARGUMENTS = 4, RESULTS = 19 };
 struct Shard {
     u32 key; // the function's physical address
     u64 cycles;
@@ -297,7 +298,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
 
 // Runs in place of each function whose calls are remembered.
 int call_function(CPUState* ctx) {
-    if (!s_enabled || s_recorded) return 0;     // a call inside another one just runs
+    if (!s_enabled || s_recorded) return 0;     // a call inside a recorded one runs normally
     if (psx_guest_cycle_scale() != 1) return 0; // the cycles of a shard are those of a console at normal speed
     u32 key = func_override_physical();
     s_stats.enters++;

@@ -7,7 +7,7 @@
 struct DrawDistanceSite {
     u32 address;
     u32 instruction; // word that must be at the address; otherwise the site does nothing
-    u32 reg;         // 1 to 31
+    u32 reg;         // number of the register to clamp, 1 to 31
     i32 limit;
 };
 

@@ -19,7 +19,7 @@ enum FuncOverrideResult : int { OVERRIDE_ADDED, OVERRIDE_TABLE_FULL, OVERRIDE_BA
 int func_override_add(const char* name, u32 address, FuncOverride function, int credit);
 int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard, int guard_count,
                               int credit);
-// For mods. func_override_reset_package_armed drops all of these overrides, and returns how many there were.
+// These functions add overrides for mods. func_override_reset_package_armed drops all of them, and returns how many there were.
 int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
                               int credit);
 int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
@@ -36,7 +36,7 @@ void func_override_call_original(CPUState* ctx);
 // --- Queries ---
 // Returns whether a host function is running.
 int func_override_active();
-// Returns the address of the guest function that it replaces, or 0 if none is running.
+// Returns the address of the guest function that the running host function replaces, or 0 if none is running.
 u32 func_override_physical();
 int func_override_count();
 // Returns information about an override, or 0 if `i` is past the last one. Any pointer may be null.
@@ -44,7 +44,7 @@ int func_override_get(int i, char* name, size_t name_size, u32* physical, u64* c
 int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses, int* guard_count,
                          int* credit);
 
-// Called by the run loop after an escape. The host functions that were running are gone then.
+// Called by the run loop after an escape, which ends all host functions that were running.
 void func_override_reset_after_escape();
 // Saves and restores which host function is running, for code that leaves only some of them by a long jump.
 struct FuncOverrideScope {

@@ -13,10 +13,10 @@ struct Site {
     u32 physical;
     SiteHook hook; // null if the entry is free
     void* user;
-    u16 next; // next entry of the same list, or 0
+    u16 next; // index of the next entry in the same list, or 0
 };
 Site s_sites[MAX_SITES + 1];
-u16 s_lists[LISTS]; // first entry for each hash of an address
+u16 s_lists[LISTS]; // index of the first entry for each hash of an address
 u32 s_count;
 
 u16& list_of(u32 physical) { return s_lists[physical * 0x9E3779B1u >> 22]; }

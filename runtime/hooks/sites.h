@@ -14,7 +14,7 @@ struct SiteStep {
     u32 address; // address at which the guest runs the instruction
     // The instruction's word. The hook may replace it, but the time is still that of the original.
     u32 instruction;
-    i32 shift; // for loads and stores: added to their address
+    i32 shift; // added to the address of a load or store
     bool done; // set by the hook if it did the instruction's work itself
 };
 using SiteHook = void (*)(CPUState* cpu, SiteStep& step, void* user);

@@ -12,7 +12,7 @@
 namespace {
 
 enum : u32 { RA = 31, MAX_SITES = 64, GPU_STATUS = 0x1F801814, TIMER1_COUNT = 0x1F801110 };
-enum : u32 { SHORTEST_SKIP = 65, LONGEST_SKIP = 1200000 }; // cycles
+enum : u32 { SHORTEST_SKIP = 65, LONGEST_SKIP = 1200000 }; // shortest and longest time to skip, in cycles
 
 struct Sites {
     u32 list[MAX_SITES], count;

@@ -18,8 +18,8 @@ bool psx_vsync_query_hle_add_extra_event_horizon_site(u32 return_address);
 // --- Switches ---
 void psx_vsync_query_hle_set_enabled(i32 on);               // on by default
 void psx_vsync_query_hle_set_horizon_enabled(i32 on);       // on by default
-void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on); // for the extra sites
-void psx_vsync_query_hle_set_horizon_any(i32 on);           // for calls from anywhere
+void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on); // lets calls from the extra sites skip time
+void psx_vsync_query_hle_set_horizon_any(i32 on);           // lets calls from anywhere skip time
 
 // --- Statistics ---
 struct VsyncQuerySkips {

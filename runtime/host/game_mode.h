@@ -2,10 +2,10 @@
 #pragma once
 
 struct GameModeInputs {
-    const char* game_mode; // PSX_GAME_MODE
-    const char* desktop;   // XDG_CURRENT_DESKTOP
-    const char* gamescope; // GAMESCOPE_WAYLAND_DISPLAY
-    const char* steam;     // SteamGamepadUI
+    const char* game_mode; // value of PSX_GAME_MODE
+    const char* desktop;   // value of XDG_CURRENT_DESKTOP
+    const char* gamescope; // value of GAMESCOPE_WAYLAND_DISPLAY
+    const char* steam;     // value of SteamGamepadUI
     int override;          // from the command line: 0 off, 1 on, -1 not given
 };
 // Reads the inputs from the environment.

@@ -1,5 +1,6 @@
 // Whether OpenGL runs on a graphics card. Otherwise its driver draws in software, several times slower than our own renderer.
 #pragma once
 
-// Asks the driver once, in a hidden window. Returns true if the driver can't be asked.
+// Returns whether OpenGL runs on a graphics card. Asks the driver only once, in a hidden window. Returns true if the driver
+// can't be asked.
 bool opengl_has_card();

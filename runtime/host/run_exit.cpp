@@ -86,7 +86,8 @@ void shutdown_runtime() {
 int restart_program(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
     if (!g_restart_disc.empty()) setenv("PSX_DISC", g_restart_disc.c_str(), 1);
-    psx_exit_begins(); // a pending alarm would carry over into the restarted program
+    // This cancels a pending alarm, which would otherwise carry over into the restarted program.
+    psx_exit_begins();
     const char* where = with_launcher ? "--launcher" : "--no-launcher";
     log_error("relaunching");
     log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());
@@ -97,7 +98,8 @@ int run_and_exit(CPUState* cpu) {
     freeze_heartbeat_set_paused(false);
     const bool stopped = psx_scheduler_run(cpu);
     freeze_heartbeat_set_paused(true);
-    if (session_quit_requested()) cpu->pc = g_debug_block_pc; // the guest was stopped between two blocks
+    // The guest was stopped between two blocks. This is the address of the next one.
+    if (session_quit_requested()) cpu->pc = g_debug_block_pc;
     write_exit_trace(cpu);
     if (env_on("PSX_EXIT_HALT")) psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     if (!stopped) trap_jump_to_null(cpu);

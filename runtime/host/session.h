@@ -18,9 +18,9 @@ struct SessionOptions {
     int audio_buffer_ms = 180;
     InputOptions input;
 };
-// Returns false on failure. The log then says why.
+// Starts the session. Returns false on failure; the log then says why.
 bool session_start(const SessionOptions& options);
-// Call this earlier if a window is needed before the session starts.
+// Starts SDL. session_start does this as well, so only call this if a window is needed earlier.
 bool session_start_sdl();
 // Call after saving memory cards and settings.
 void session_end();

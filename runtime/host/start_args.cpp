@@ -130,7 +130,7 @@ StartArgs read_start_args(int argc, const char* const* argv) {
         if (!option) {
             if (argv[i][0] != '-')
                 take_positional(args, argv[i]);
-            else if (strncmp(argv[i], "--regional-", 11) != 0) // handled by another step
+            else if (strncmp(argv[i], "--regional-", 11) != 0) // another step handles these options
                 log_warn("unknown option, or missing value: %s (see --help)", argv[i]);
             continue;
         }

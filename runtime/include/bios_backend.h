@@ -12,9 +12,9 @@ extern "C" {
 typedef struct PsxBiosImage {
     u32 kbless_ram_lo; /* RAM window of the kernel code that was copied from ROM, half-open */
     u32 kbless_ram_hi;
-    u32 kbless_rom_off;    /* ROM offset that this code was copied from */
-    u32 shell_entry_phys;  /* non-zero enables skipping the boot sequence */
-    u32 deliver_event_ret; /* non-zero enables kernel calls on the host */
+    u32 kbless_rom_off;    /* offset in the ROM from which this code was copied */
+    u32 shell_entry_phys;  /* address of the shell's entry; if 0, the boot sequence can't be skipped */
+    u32 deliver_event_ret; /* address to which event handlers return; if 0, the host can't run kernel calls */
     u32 size;
     u32 crc32;
     u32 image_wordsum; /* sum of the image's words */
@@ -53,10 +53,10 @@ void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc);
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc);
 
 /* --- Registry: up to eight backends, never removed --- */
-/* Returns 0 if there is no image, or if the registry is full. */
+/* Registers a backend. Returns 0 if it has no image, or if the registry is full. */
 int psx_bios_register(const PsxBiosBackend* backend);
 int psx_bios_registry_seeded_count(void);
-/* Returns null past the last one. */
+/* Returns the backend with this index, or null past the last one. */
 const PsxBiosBackend* psx_bios_registered(int index);
 const PsxBiosBackend* psx_bios_find(const char* id);
 /* Returns the first backend that is part of the program. */

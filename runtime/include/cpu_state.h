@@ -17,20 +17,20 @@ typedef struct CPUState {
     u32 lo;
     u32 cop0[32];
     u32 gte_data[32];
-    u32 gte_ctrl[32]; /* 31 is FLAG */
+    u32 gte_ctrl[32]; /* register 31 is FLAG */
     u32 (*read_word)(u32 address);
     void (*write_word)(u32 address, u32 value);
     u32 (*read_half)(u32 address);
     void (*write_half)(u32 address, u32 value);
     u32 (*read_byte)(u32 address);
     void (*write_byte)(u32 address, u32 value);
-    u64 muldiv_ready_cycle; /* when HI and LO of the last multiply or divide can be read */
-    u64 gte_ready_cycle;    /* when the last geometry command's results can be read */
+    u64 muldiv_ready_cycle; /* cycle at which HI and LO of the last multiply or divide can be read */
+    u64 gte_ready_cycle;    /* cycle at which the last geometry command's results can be read */
     u8 load_ready[33];      /* for each register: free instruction slots left in the shadow of a load (guest_cycles.h) */
     u8 load_cur;            /* register whose slots the next instruction uses up */
     u8 load_last;           /* register of the load installed last */
     u8 load_pending;        /* destination of the load that was just executed, or NO_LOAD */
-    u32 load_latency;       /* slots that the pending load will get */
+    u32 load_latency;       /* number of free slots that the pending load will get */
 } CPUState;
 
 #endif

@@ -40,7 +40,7 @@ typedef struct PsxBiosTables {
 /* One entry address of a program, in the segment that the program uses. Sorted by address. */
 typedef struct PsxGameDispatchEntry {
     u32 address;
-    u32 resume_pc; /* 0 for the top of `function`, else the address inside it */
+    u32 resume_pc; /* 0 to enter `function` at its top, or else the address at which to resume */
     u32 first_range;
     u32 range_count;
     PsxCode function;
@@ -50,12 +50,12 @@ typedef struct PsxGameDispatchEntry {
 typedef struct PsxProgramTables {
     const char* name;
     const char* text_sha256; /* hash of the bytes from text_lo to text_hi, as 64 lowercase hex digits */
-    u32 text_lo, text_hi;    /* physical, half-open */
+    u32 text_lo, text_hi;    /* bounds of the program's code: physical addresses, half-open */
     const PsxGameDispatchEntry* rows;
     u32 row_count;
     const PsxCodeRange* ranges;
     u32 range_count;
-    const u16* index; /* for each word of the text: 0, or the index of its row + 1 */
+    const u16* index; /* for each word of the text: the index of its row + 1, or 0 if it has none */
 } PsxProgramTables;
 
 /* --- An overlay --- */

@@ -13,7 +13,7 @@ struct Instruction {
     u32 rd() const { return word >> 11 & 31; }
     u32 shift() const { return word >> 6 & 31; }
     u32 function() const { return word & 63; }
-    u32 code() const { return word >> 6 & 0xFFFFF; } // for SYSCALL and BREAK
+    u32 code() const { return word >> 6 & 0xFFFFF; } // the code field of SYSCALL and BREAK
     u32 immediate() const { return word & 0xFFFF; }
     u32 signed_immediate() const { return (u32)(i32)(i16)word; }
 

@@ -35,9 +35,9 @@ enum {
     WATCH_KERNEL = 1,   /* kernel code that was compared with the ROM */
     WATCH_DECODED = 2,  /* the interpreter holds decoded instructions of this block */
     WATCH_CODE = 4,     /* other code that was compared with what was translated */
-    WATCH_LOCKSTEP = 8, /* everything, while the lockstep checker runs */
-    WATCH_TRACED = 16,  /* stores there are traced */
-    WATCH_GUARDED = 32  /* some stores there are dropped */
+    WATCH_LOCKSTEP = 8, /* set for all blocks while the lockstep checker runs */
+    WATCH_TRACED = 16,  /* stores into this block are traced */
+    WATCH_GUARDED = 32  /* some stores into this block are dropped */
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];
 

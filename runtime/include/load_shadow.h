@@ -19,7 +19,7 @@
 
 struct LoadShadow {
     u8 reg = 0;
-    u8 slots = 0;         // instructions that still run free
+    u8 slots = 0;         // number of instructions that are still free
     bool pending = false; // set if the load was the last instruction; the next one isn't free yet
     // Set after a move from a coprocessor if the next instruction is free after all, thanks to an earlier load.
     bool free = false;

@@ -73,11 +73,11 @@ int psx_mod_register_function_override(const char* name, u32 address, FuncOverri
 /* --- Options and files of the plugin's feature. Return 0 and an empty string if there is no value, or it doesn't fit --- */
 int psx_mod_current_option_value(const char* option, char* out, int size);
 int psx_mod_option_value(const char* package, const char* feature, const char* option, char* out, u32 size);
-/* Returns nonzero if it accepts the value. */
+/* Called with the new value of an option. Returns nonzero to accept the value. */
 typedef int (*ModOptionChangedFn)(const char* option, const char* value);
 int psx_mod_register_option_changed_plugin(const char* id, ModOptionChangedFn callback);
 int psx_mod_current_resource_path(const char* resource, char* out, int size);
-/* Only works for verified files. */
+/* Gets the content of a resource. This only works for verified files. */
 int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size);
 
 /* For menus. Changes an option until the next start. Returns 1 if the value was accepted, and -1 while playing over the net. */
@@ -107,10 +107,10 @@ u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment);
 int psx_mod_set_main_ram_8mb(int on); /* call while activated */
 
 /* --- Calling guest functions: these return v0, and restore all registers --- */
-/* `return_address` is the function's ra. No code is run there. */
+/* Calls a guest function. `return_address` is the value of ra during the call. No code runs at that address. */
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3);
-/* The call takes no guest time, unless it needs more than `budget` cycles. In that case `aborted` is set to 1, and all of its
- * cycles are charged. */
+/* Calls a guest function without charging guest time, unless the call needs more than `budget` cycles. In that case `aborted`
+ * is set to 1, and all cycles of the call are charged. */
 u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3, u64 budget,
                                  int* aborted);
 u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3,
@@ -118,12 +118,12 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
 
 /* --- The game's speed, and the console's --- */
 int psx_mod_game_started(void);
-/* `divisor` is the speed as a multiple of the console's, 1 to 1024. If it is 0, `instant` sets the number of sectors per frame,
- * 1 to 256. */
+/* Sets the speed of the disc drive. `divisor` is the speed as a multiple of the console's, 1 to 1024. If it is 0, `instant`
+ * sets the number of sectors per frame, 1 to 256. */
 int psx_mod_set_disc_speed(u32 divisor, u32 instant);
 /* Runs the game `multiplier` times as fast while it loads, and for `release_frames` after that. 0 means as fast as possible. */
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames);
-/* If `open` is 1, a title's faster processor is in effect. */
+/* Opens or closes the gate for a title's faster processor. The processor is only faster while the gate is open. */
 void psx_mod_set_guest_cycle_scale_gate(int open);
 /* Returns the processor's speed as a multiple of the console's. This is 1 while the gate is closed. */
 u32 psx_mod_guest_cycle_scale(void);
@@ -163,18 +163,18 @@ int psx_mod_append_cdda_tracks(const PsxModCddaTrackSpec* rows, u32 count, u32* 
 /* Finds a file on the disc. Either slash separates folders. Plugins in C++ can keep files in memory
  * (runtime/mods/resident.h). */
 int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size);
-/* To get only the size, pass null and a `capacity` of 0. */
+/* Reads a file on the disc. To get only its size, pass null and a `capacity` of 0. */
 int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);
 /* These functions are for games with several discs. The provider is called once per frame. It returns the disc that the game
  * wants, or 0, and sets `flags` to how the disc should be changed (runtime/menu/disc_tray.h). */
-int psx_mod_mounted_disc(void); /* counted from 1; 0 if there is only one */
+int psx_mod_mounted_disc(void); /* returns the disc's number, counted from 1, or 0 if there is only one disc */
 typedef int (*PsxModDiscRequest)(u32* flags);
 int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* call while activated; null removes it */
-void psx_menu_set_disc_ops(const void* ops);                       /* only stored here, for a title's own menu */
+void psx_menu_set_disc_ops(const void* ops);                       /* only stores the pointer, for a title's own menu */
 const void* psx_menu_disc_ops(void);
 
 /* --- Sound --- */
-/* The layout is that of a game voice's registers. */
+/* The settings of an additional voice, in the layout of a game voice's registers. */
 typedef struct SpuPrivateRegs {
     u16 volume_left, volume_right;
     u16 pitch;
@@ -187,10 +187,10 @@ enum SpuPrivateMode { SPU_PRIVATE_NOISE = 1, SPU_PRIVATE_REVERB = 2 };
 /* Loads ADPCM blocks into one of the banks 1 to 31, which is possible once per bank. Bank 0 is sound RAM. There are 24
  * additional voices that play from the banks. */
 int psx_mod_spu_sample_bank(int bank, const u8* data, u32 length);
-/* Takes effect at the next key-on of that game voice. */
+/* Makes a game voice play from a bank, beginning with its next key-on. */
 int psx_mod_spu_bind_voice_bank(int voice, int bank);
 int psx_mod_spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode);
-/* `voices` has a bit for each voice to stop. */
+/* Stops additional voices. `voices` has a bit for each voice to stop. */
 void psx_mod_spu_private_voice_stop(u32 voices);
 int psx_mod_spu_private_voice_volume(int voice, u16 left, u16 right);
 u32 psx_mod_spu_private_voice_active(void);
@@ -200,7 +200,7 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
 
 /* --- Controllers: set these while activated; the next start resets them. Players count from 0. Buttons are as in
  * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
-/* The state of a controller that a plugin simulates. The source is called once per frame. It returns 0 if nothing is
+/* The state of a controller that a plugin simulates. The source fills it in once per frame, and returns 0 if nothing is
  * pressed. */
 typedef struct PSXModControllerState {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerState));
@@ -228,7 +228,7 @@ typedef struct PSXModPadOutput {
     u32 type PSX_DEFAULT(0);
     /* For a NeGcon, lx is the twist. */
     u32 lx PSX_DEFAULT(0x80), ly PSX_DEFAULT(0x80), rx PSX_DEFAULT(0x80), ry PSX_DEFAULT(0x80);
-    u32 negcon[3] PSX_DEFAULT({}); /* how far its buttons I, II and L are pressed */
+    u32 negcon[3] PSX_DEFAULT({}); /* for a NeGcon, how far its buttons I, II and L are pressed */
 } PSXModPadOutput;
 typedef struct PSXModPadTransform PSXModPadTransform;
 struct PSXModPadTransform {
@@ -243,7 +243,7 @@ int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); 
 
 /* Overrides which kind of pad the game sees: 1 for analog, 2 for digital. */
 int psx_mod_set_controller_mode_override(u32 player, u32 mode);
-/* A policy does the same with a callback, which decides once per frame. This is what the callback gets. */
+/* A policy also overrides the kind of pad, but with a callback that decides once per frame. This is what the callback gets. */
 typedef struct PSXModControllerPolicyQuery {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerPolicyQuery));
     u32 player, port;               /* player counts from 1, port from 0 */
@@ -252,7 +252,7 @@ typedef struct PSXModControllerPolicyQuery {
     u32 directions_are_used;        /* set if the direction buttons are in use, on any device */
     u32 buttons, lx, ly, rx, ry;
 } PSXModControllerPolicyQuery;
-/* Returns the mode: 1 for analog, 2 for digital. */
+/* Returns the kind of pad that the game sees: 1 for analog, 2 for digital. */
 typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query);
 /* If config_capable is set, even a digital pad accepts the commands that change its mode. */
 int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode, int config_capable);
@@ -306,7 +306,7 @@ int psx_mod_set_bezel_artwork(const char* path); /* shows an image around the pi
 int psx_video_set_scanlines(int on, float strength);
 u32 psx_video_get_scanlines(float* strength); /* `strength` may be null */
 int psx_mod_set_auto_skip_fmv(u32 on);
-/* Returns 0 if the title names no instructions for it. */
+/* Turns the limit of the draw distance on or off. Returns 0 if the title doesn't list the instructions that this needs. */
 int psx_mod_set_draw_distance_clamp(i32 on);
 int psx_mod_draw_distance_clamp_enabled(void);
 /* Uses a texture pack (textures/textures.h). Its folder is a resource of the plugin. */
@@ -332,12 +332,12 @@ int psx_mod_set_frame_interpolation_source(u32 source); /* 0 for every vertical 
 int psx_smooth_60fps_set(int on);
 
 /* --- A wider picture: at least 4:3, numbers up to 99 --- */
-/* 21:9 means 64:27, which is the actual shape of such screens. */
+/* Sets the aspect ratio of the picture. 21:9 means 64:27, which is the actual shape of such screens. */
 int psx_mod_set_fixed_display_aspect(u32 num, u32 den);
 /* Follows the shape of the window, up to this aspect ratio. 0:0 means that there is no limit. */
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den);
-/* Only works during play. If `on` is 1, the game draws more columns. If it is 0, the game squeezes its 3D scenes, and the
- * picture is stretched. */
+/* Chooses how a wider picture is made. If `on` is 1, the game draws more columns. If it is 0, the game squeezes its 3D scenes,
+ * and the picture is stretched. Only works during play. */
 void psx_ws_set_native_wide(int on);
 u32 psx_ws_get_native_wide(void);
 /* If `proportional` is 1, HUD elements in pictures wider than 16:9 shrink in both directions, not just in width. */
@@ -351,14 +351,15 @@ void psx_mod_set_widescreen_view_anchor(int on, int anchor);
 /* These functions say what a drawing command shows, for this frame and the next two. `node` is the address of the command's
  * node in the game's drawing list. `anchor` is -1 for left, 0 for the middle and 1 for right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);
-void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* lasts as long as the words of the command don't change */
+void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* stays in effect until the words of the command change */
 void psx_mod_tag_world_primitive(u32 node, int world);
 void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
 void psx_mod_tag_feedback_rect(u32 node);
 int psx_mod_set_adaptive_backdrop_preload(int on); /* has no effect */
-/* The first returns whether the game's 3D world is on the screen, which is then shown wide. The second is for scenes that look
- * flat for a moment, but should keep their width: 1 where one begins, 2 while it continues. */
+/* The first predicate returns whether the game's 3D world is on the screen, which is then shown wide. The second one is for
+ * scenes that look flat for a moment, but should keep their width. It returns 1 where such a scene begins, and 2 while it
+ * continues. */
 void psx_mod_set_world_scene_predicate(int (*predicate)(void));
 void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
 void gpu_ws_set_native_scene_predicate(int (*predicate)(void)); /* returns whether the scene has to stay 4:3 */
@@ -379,17 +380,17 @@ typedef struct PSXModNetplayProfile {
     const char *settings_package, *settings_feature;
     /* The renderer plugin also runs if the option has this value. */
     const char *renderer_option, *renderer_value;
-    u32 aspects; /* the renderer plugin also runs with an aspect of 1 to `aspects` */
+    u32 aspects; /* the renderer plugin also runs if the aspect is 1 to `aspects` */
     int rollback_supported, savestates_supported;
-    int texture_banks_required; /* set if everyone needs OpenGL */
+    int texture_banks_required; /* set if all players need OpenGL */
 } PSXModNetplayProfile;
-/* Returns 0 if there is one already. */
+/* Registers the title's profile. Returns 0 if there is one already. */
 int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile);
-/* Returns null if there is none. */
+/* Returns the title's profile, or null if there is none. */
 const PSXModNetplayProfile* psx_mod_netplay_profile(void);
 /* Returns whether the mods of this run are those of the profile. */
 int psx_mod_netplay_is_active(void);
-/* Returns 0 if the profile doesn't offer this aspect. */
+/* Chooses the aspect of this session. Returns 0 if the profile doesn't offer it. */
 int psx_mod_netplay_set_aspect(int aspect);
 /* Returns the aspect of this session. 0 is the default. */
 int psx_mod_netplay_aspect(void);

@@ -40,15 +40,15 @@ typedef struct RenderPassFrameRequest {
 typedef i32 (*RenderPassCallback)(CPUState* cpu, void* user, u32 phase);
 /* Draws all pictures that the display will show before the next frame. Returns the number of pictures that were drawn. */
 u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user);
-/* These functions do the same in single steps. The first chooses the phases that get a picture and returns their number; the
- * second draws one picture. */
+/* These functions do the work of psx_mod_render_pass_frame in single steps. The first one chooses the phases that get a
+ * picture, and returns their number. The second one draws the picture for one phase. */
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
 /* Draws one player's own view of a game that is played over the net. The view replaces the game's picture in that part of
  * VRAM until the game draws there again. Requires OpenGL. `phase` is ignored. */
 i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
-int psx_mod_local_view_scope(void); /* returns 1 while `draw` of such a view runs */
+int psx_mod_local_view_scope(void); /* returns 1 while a local view is being drawn */
 /* Allows or forbids render passes during netplay. They are forbidden by default. */
 int psx_mod_set_render_pass_netplay(i32 on);
 
@@ -88,7 +88,7 @@ typedef struct __attribute__((aligned(8))) GteRenderPose {
 } GteRenderPose;
 int psx_mod_render_view(const GteRenderPose* pose);  /* returns 0 if the pose is invalid or no pass is running */
 int psx_mod_render_view_offset(i32 x, i32 y, i32 z); /* moves the camera without turning it, in guest units */
-void psx_mod_set_render_projective(int on);          /* draws passes in the plugin's own projection */
+void psx_mod_set_render_projective(int on);          /* sets whether passes use the plugin's own projection */
 /* Runs guest code from `start` until it reaches `end`. Returns 0 if it leaves the span in another way or takes too long. */
 int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end);
 
@@ -147,7 +147,7 @@ typedef struct OpenXrHands {
         XrPose pose;
     } hands[2];
 } OpenXrHands;
-int psx_mod_openxr_enable(int on); /* returns 0 if there can't be a session */
+int psx_mod_openxr_enable(int on); /* returns 0 if a session with the headset isn't possible */
 int psx_mod_openxr_surface(const OpenXrSurface* surface);
 int psx_mod_openxr_input(OpenXrInput* out);
 int psx_mod_openxr_hands(OpenXrHands* out);

@@ -19,9 +19,9 @@ extern u32 g_pgxp_registers[34]; /* for the general registers, HI and LO */
 
 /* Flags in g_pgxp_watchers. While any flag is set, every store has to call its hook, even if it could just move the note. */
 enum {
-    /* CPU mode is on, or all stores are recorded: words without a note matter, too. */
+    /* Set if words without a note matter as well, because CPU mode is on or all stores are recorded. */
     PGXP_SEES_ALL = 1,
-    /* A checkpoint is active, and will restore the notes of memory words. */
+    /* Set while a checkpoint is active that will restore the notes of memory words. */
     PGXP_SEES_CHANGES = 2
 };
 extern int g_pgxp_watchers;

@@ -89,8 +89,8 @@ enum {
     SHADOW_SLOTS = 0xFF,      /* number of free instructions from here on, or from where the block was entered */
     SHADOW_REG = 8,           /* first bit of the register's number, which is stored doubled */
     SHADOW_EARLY = 16,        /* first bit of the number of credited cycles */
-    SHADOW_PENDING = 1 << 24, /* the load was the last instruction */
-    /* The load was right before the block, and the block's first instruction isn't free. */
+    SHADOW_PENDING = 1 << 24, /* set if the last instruction was the load itself */
+    /* Set if the load was right before the block. The block's first instruction isn't free then. */
     SHADOW_LATE = 1 << 25,
     /* Set together with one of the two flags above if that instruction is free after all, thanks to an earlier load. */
     SHADOW_FREE = 1 << 26,
@@ -150,7 +150,8 @@ typedef struct PsxPlace {
     u8 since;
     /* The shadow of the block's own load. Bits of `flags`: 1 if it is pending, 2 if it is free (load_shadow.h). */
     u8 reg, slots, flags;
-    /* Cycles that were paid in advance if a fetch has ended that shadow (`shadow` is SHADOW_ENDED). */
+    /* Number of cycles that were paid in advance if a fetch has ended that shadow. psx_step_aside gets
+     * SHADOW_ENDED as `shadow` in this case. */
     u8 paid_early;
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF, SHADOW_ENDED = 1 };
@@ -161,7 +162,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
 
 /* A block at which a function can be entered, other than by a call. */
 typedef struct PsxEntry {
-    u32 pc, count; /* `count`: number of instructions */
+    u32 pc, count; /* address and number of instructions */
 } PsxEntry;
 enum { NO_ENTRY = ~0u };
 

@@ -15,7 +15,7 @@
 // gets the keyboard if it was chosen.
 static bool has_keyboard(int port) {
     const PlayerInput &first = g_players[0], &second = g_players[1];
-    const bool has_gamepad = first.gamepad || !first.own.empty(); // even if the gamepad is switched off
+    const bool has_gamepad = first.gamepad || !first.own.empty(); // a gamepad counts even while it is switched off
     return g_players[port].kind == PlayerDevice::keyboard ||
            (port == 0 && !(has_gamepad && second.kind == PlayerDevice::keyboard));
 }

@@ -18,7 +18,7 @@ enum { ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20 }; // first of four rows: up, d
 // What each row of pad_rows() presses on the console's pad.
 static constexpr struct {
     u16 button;
-    u16 direction; // also pressed if the console's pad has no sticks
+    u16 direction; // direction that the row presses if the console's pad has no sticks
 } ROWS[PAD_ROWS] = {
     {PAD_UP, 0},       {PAD_DOWN, 0},   {PAD_LEFT, 0}, {PAD_RIGHT, 0}, {PAD_CROSS, 0}, {PAD_CIRCLE, 0}, {PAD_SQUARE, 0},
     {PAD_TRIANGLE, 0}, {PAD_L1, 0},     {PAD_R1, 0},   {PAD_L2, 0},    {PAD_R2, 0},    {PAD_L3, 0},     {PAD_R3, 0},

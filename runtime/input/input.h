@@ -11,7 +11,7 @@ struct InputPlayer {
     // One of "", "keyboard", "auto" (any gamepad), or the GUID of a gamepad.
     std::string device;
     int mode = PLAYER_BY_GAME;
-    int deadzone = -1; // of the sticks, 0 to 32767; -1 for the value in input.ini
+    int deadzone = -1; // dead zone of the sticks, 0 to 32767; -1 for the value in input.ini
     // SDL's number for the gamepad, which distinguishes gamepads with the same GUID; 0 for any.
     u32 instance = 0;
 };
@@ -19,7 +19,7 @@ struct InputOptions {
     // The first player always has the keyboard as well, unless the first player has a gamepad and the
     // second one uses the keyboard.
     InputPlayer players[2] = {{"auto"}, {""}};
-    bool second_joins = false; // if two gamepads are connected, the second player gets one
+    bool second_joins = false; // the second player gets a gamepad if two are connected
     // Position at which the game sees a stick that has just left its dead zone, from 0 to 32767.
     int anti_deadzone = 0;
     bool low_latency = true; // enables input_sample_again
@@ -45,7 +45,8 @@ void input_gamepad_pressed(u32 instance);
 
 // --- The parts of input_frame ---
 void sample_pad_into_sio();
-// Sets the first port's buttons. The sticks follow the directions.
+// Sets the buttons of the first port's pad. If the pad has sticks, its left stick is pushed in the direction of the pressed
+// direction buttons.
 void apply_input_override_to_sio(u16 buttons);
 // Holds the buttons that PSX_HOLD_PADS names for the two ports (such as bfff,ffff), whatever else is pressed.
 void env_pad_hold_apply();

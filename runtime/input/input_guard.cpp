@@ -6,7 +6,8 @@
 
 #include <SDL3/SDL.h>
 
-// Times in milliseconds until which the guard holds: in any case, and as long as a control is held. 0 if there is no guard.
+// The guard is active until s_at_least_until. After that, it is only active while a control is held, and at most until
+// s_at_most_until. Both are times in milliseconds, or 0 if there is no guard.
 static u64 s_at_least_until, s_at_most_until;
 
 void input_guard_open() {

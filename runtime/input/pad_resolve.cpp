@@ -90,7 +90,7 @@ static void transform(int port, PsxNetPad& pad, bool blank, bool from_source) {
     if (!mod_pad_transform_run(u32(port), &frame, nullptr, &out)) return;
     pad.type = u8(out.type);
     std::fill_n(pad.axis, 4, u8(0x80));
-    if (out.type == PAD_NEGCON) std::fill_n(pad.axis + 1, 3, u8(0)); // its analog buttons are 0 when released
+    if (out.type == PAD_NEGCON) std::fill_n(pad.axis + 1, 3, u8(0)); // a NeGcon's analog buttons are 0 when released
     pad.buttons = blank ? u16(PAD_NO_BUTTONS) : u16(out.buttons);
     if (blank || out.type == PAD_DIGITAL) return;
     const u32 sticks[] = {out.lx, out.ly, out.rx, out.ry};

@@ -162,7 +162,7 @@ int controller_initial_mode(int port) {
 
 // Sets up the port for the player's pad. This resets the mode that the game has chosen, so it is only done after a change.
 static void plug_into_port(PlayerInput& player) {
-    if (player.plugged_in || psx_netplay_active()) return; // a session controls both ports
+    if (player.plugged_in || psx_netplay_active()) return; // during netplay, the session controls both ports
     player.plugged_in = true;
     const int port = port_of(player);
     const ModControllerPolicy& policy = mod_controller_policy(u32(port));
@@ -195,7 +195,8 @@ static void listen_to_spare_gamepads() {
 }
 
 void take_up_gamepad(u32 instance) {
-    // A gamepad may appear twice: as itself, and as the virtual gamepad of another program.
+    // A gamepad may appear twice: as itself, and as the virtual gamepad of another program. The player therefore only switches
+    // to another gamepad if the current one hasn't been used for this time.
     constexpr u64 IN_USE_MS = 1000;
     static u64 s_last_press;
     for (PlayerInput& player : g_players) {
@@ -206,7 +207,7 @@ void take_up_gamepad(u32 instance) {
         const bool had_wheel = player.wheel, was_plugged_in = player.plugged_in;
         close_player(player);
         open_gamepad(player, instance);
-        // Nothing changes if the game sees the same kind of pad.
+        // The port only has to be set up again if the game now sees another kind of pad.
         player.plugged_in = was_plugged_in && player.wheel == had_wheel;
         plug_into_port(player);
     }

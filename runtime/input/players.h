@@ -17,14 +17,14 @@ struct PlayerInput {
     // The player's own gamepad: the one that was chosen, or else the first one that was used. `gamepad` may be another one
     // while the player's own is unplugged, or when there is only one player.
     std::string own; // its GUID; empty if any gamepad will do
-    // SDL's number for it, which distinguishes gamepads with the same GUID; 0 for any.
+    // SDL's number for that gamepad, which distinguishes gamepads with the same GUID; 0 for any.
     u32 own_instance = 0;
 
     // The gamepad that is open now, or null.
     SDL_Gamepad* gamepad = nullptr;
     std::string guid;
-    u32 instance = 0;   // 0 for none
-    bool wheel = false; // the game sees a JogCon
+    u32 instance = 0;   // SDL's number for the open gamepad; 0 for none
+    bool wheel = false; // true if the game sees the gamepad as a JogCon
 
     // What was last sent to the gamepad's motors.
     bool motors_sent = false, motors_refused = false;

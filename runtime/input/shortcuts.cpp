@@ -60,7 +60,8 @@ static u32 s_claimed;
 u32 hotkey_claimed_buttons() { return s_claimed; }
 
 void hotkeys_claim_buttons() {
-    // Buttons stay reserved until they are released, even if their shortcut has been changed meanwhile.
+    // Reserved buttons that are still held. They stay reserved until they are released, even if their shortcut has been changed
+    // meanwhile.
     static u32 s_kept;
     SDL_Gamepad* pad = leading_gamepad();
     u32 wanted = 0, held = 0;

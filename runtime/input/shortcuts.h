@@ -14,7 +14,7 @@ extern int g_hotkey_pads[SHORTCUTS];
 int usable_hotkey_code(int code, int otherwise); // returns `otherwise` for an invalid code
 
 bool hotkey_shortcut_down(int shortcut);
-bool menu_chord_is_held(); // Back and the left stick
+bool menu_chord_is_held(); // returns whether Back and the left stick are pressed
 
 // Returns the leading gamepad's buttons that are reserved for shortcuts, as bits. The game doesn't see them.
 u32 hotkey_claimed_buttons();

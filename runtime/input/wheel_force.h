@@ -7,11 +7,11 @@ struct SDL_Gamepad;
 
 struct WheelSettings { // the title's defaults
     bool on = false;
-    bool inverted = false; // pushes the other way
+    bool inverted = false; // the wheel is pushed in the opposite direction
 };
 void wheel_force_configure(const WheelSettings& settings);
-void psx_jogcon_ffb_set_player_enabled(bool on); // overrides the title
-extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // in effect: the player's choice, or else the title's
+void psx_jogcon_ffb_set_player_enabled(bool on); // overrides the title's setting
+extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // settings in effect: the player's, or else the title's
 
 struct PsxJogconFfb {
     i16 force = 0;  // a constant push; positive values push to the right

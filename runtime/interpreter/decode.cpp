@@ -22,7 +22,7 @@ constexpr u32 ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 // Blocks are never freed, because code in a block may still be running when the block becomes invalid.
 DecodedBlock* s_ram_blocks[WATCH_BLOCKS];
 DecodedBlock* s_rom_blocks[ROM_BLOCKS];
-bool s_has_decoded; // something was decoded since interpreter_forget_decoded_code
+bool s_has_decoded; // whether anything was decoded since interpreter_forget_decoded_code
 
 u32 register_bits(Instruction i) {
     TouchedRegisters t = touched_registers(i);
@@ -30,7 +30,8 @@ u32 register_bits(Instruction i) {
 }
 
 Op plain(OpKind kind, u32 a, u32 b, u32 c, u32 imm = 0) {
-    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // even if the result goes to register 0
+    // An overflow raises an exception even if the result goes to register 0.
+    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI;
     return {c ? kind : can_overflow ? DO_ODD : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
 }
 
@@ -197,7 +198,7 @@ DecodedBlock* make_valid(DecodedBlock*& block, const u8* memory, u32 address) {
 } // namespace
 
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most) {
-    // How these ops change the shadow is only known at run time.
+    // How these ops change a load's shadow is only known at run time.
     auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
     if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
     for (u32 n = 0; n < most; n++) {
@@ -231,7 +232,7 @@ DecodedBlock* interpreter_block(u32 address) {
 static void forget_last_op(DecodedBlock*& block) {
     if (!block || !needs_next_word(block->words)) return;
     block->ops[BLOCK_OPS - 1].kind = DO_ODD;
-    block->words[BLOCK_OPS] = ~block->words[BLOCK_OPS]; // so that it is decoded again
+    block->words[BLOCK_OPS] = ~block->words[BLOCK_OPS]; // no longer matches memory, so the word is decoded again
     block = nullptr;
 }
 

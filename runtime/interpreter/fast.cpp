@@ -60,7 +60,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
         ++op;                                                                                                                  \
         goto* run[op->kind];                                                                                                   \
     } while (0)
-#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // only for the start of a cache line
+#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // works only for the start of a cache line
 
     // Move the shadow to ctx and back. Used around all code that may need it there.
 #define GIVE_SHADOW                                                                                                            \
@@ -279,7 +279,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     BRANCH(JR, target = r[op->a]; if (target & 3) goto odd;)
     BRANCH(JALR, target = r[op->a]; if (target & 3) goto odd; r[op->c] = PC(op) + 8;)
 
-jump: // after the delay slot
+jump: // the delay slot has run, and the guest continues at `target`
     ++op;
     SETTLE(POSITION(op))
     if (clock + POSITION(op) >= limit) {
@@ -337,7 +337,7 @@ load_elsewhere: {
     limit = psx_plain_cycle(psx_next_service_cycle);
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
-    if (g_psx_slow_access) goto odd; // the device may have set it
+    if (g_psx_slow_access) goto odd; // reading the device may have set g_psx_slow_access
     if (is_line_end && !IS_FETCHED(PC(op))) goto fetch;
     goto* run[op->kind];
 }
@@ -351,7 +351,8 @@ run_ASIDE: {
     bool transferred;
     target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
     if (transferred) return {target, Stop::BLOCK_END};
-    land_load_delay(ctx); // if the next op needed the old value, the load would be odd
+    // The next op doesn't need the old value, or else the load would be odd.
+    land_load_delay(ctx);
     if (!interpreter_can_run_fast(ctx, target)) return {target, Stop::ODD_INSTRUCTION};
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;

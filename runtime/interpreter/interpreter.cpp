@@ -86,7 +86,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         bool transferred;
         pc = interpreter_step_word(ctx, pc, word, &transferred);
         if (!transferred) continue;
-        land_load_delay(ctx); // code that looks at the guest now must see the value
+        land_load_delay(ctx); // other code may read the register now, and must see the loaded value
         psx_block_end(ctx, pc);
         if (!goes_on(pc, return_pc) || is_seen_call) break;
     }
@@ -98,7 +98,8 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
 
 bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles) {
     enum : u32 { RA = 31 };
-    if (start >= end || (start | end) & 3 || (start ^ end) >> 29) return false; // the last: in different segments
+    // The last condition is true if the addresses are in different segments.
+    if (start >= end || (start | end) & 3 || (start ^ end) >> 29) return false;
     const auto is_inside = [=](u32 address) { return address - start <= end - start; };
     const u64 limit = psx_cycle_count + most_cycles;
     u32 pc = start, word = 0;

@@ -33,7 +33,7 @@ extern u64 g_dirty_ram_blocks_run; // number of calls of interpreter_run
 // Number of instructions that were run one at a time. Common instructions in cached code aren't counted.
 extern u64 g_dirty_ram_insns_run;
 struct UnsupportedInstruction {
-    const char* reason; // null if there was none
+    const char* reason; // why it isn't supported; null if there was no such instruction
     u32 pc, word;
     u32 ra, sp; // the guest's registers at that moment
     u64 count;
@@ -43,8 +43,8 @@ extern UnsupportedInstruction g_interpreter_unsupported;
 // What was interpreted from one address on.
 struct InterpreterEntry {
     u64 calls;
-    u64 insns; // counted like g_dirty_ram_insns_run
-    u32 ra;    // at the latest call
+    u64 insns; // number of instructions, counted like g_dirty_ram_insns_run
+    u32 ra;    // return address at the latest call
 };
 // Returns the entries by physical address. They are recorded from the first call of this function on.
 const std::map<u32, InterpreterEntry>& interpreter_entries();

@@ -33,10 +33,10 @@ void land_load_delay(CPUState* ctx);
 struct MovedValues {
     Instruction instruction;
     u32 a, b;    // values of rs and rt before the instruction ran
-    u32 address; // for loads and stores
-    u32 loaded;  // for loads: the value, which is still pending
+    u32 address; // address in memory, for loads and stores
+    u32 loaded;  // value that a load has read, but not yet written to its register
 };
-// Call after the instruction has run.
+// Reports to precise geometry what an instruction has moved. Call after the instruction has run.
 void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 
 // --- Runs of decoded instructions (fast.cpp) ---

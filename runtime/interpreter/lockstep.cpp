@@ -186,7 +186,8 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
 bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end) {
     static State start;
     save(ctx, start);
-    const int quiet = gte_replay_side_effects_begin(); // the interpreter's run is the one that counts
+    // The geometry engine records nothing, because only the interpreter's run counts.
+    const int quiet = gte_replay_side_effects_begin();
     end = run_translated_stretch(ctx, code, next, cycles);
     if (quiet) gte_replay_side_effects_end();
     save(ctx, s_translated_end);

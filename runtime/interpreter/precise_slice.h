@@ -9,12 +9,12 @@
 
 extern "C" {
 
-extern int g_psx_precise_slice; // changes only at start-up
+extern int g_psx_precise_slice; // 1 if slices are on; changes only at start-up
 int psx_precise_slice_init_from_env();
 
-// For separately built translated code, which doesn't stop by itself. Call this at the start of each block. Returns 0 if the
-// block can run translated. Otherwise the interpreter has run the block, because something may become due in it or `force` is
-// set, and ctx->pc is the next address.
+// Called at the start of each block by separately built translated code, which doesn't stop by itself. Returns 0 if the block
+// can run translated. Otherwise the interpreter has run the block, because something may become due in it or `force` is set,
+// and ctx->pc is the next address.
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force);
 
 // --- The latest slice, and how many there were ---
@@ -25,7 +25,7 @@ extern u32 g_slice_last_sr, g_slice_last_imask, g_slice_last_istat;            /
 extern u32 g_slice_last_committed;                                             // last instruction before that interrupt
 enum SliceExit : u32 { SLICE_REACHED_ADDRESS = 1, SLICE_UNSUPPORTED = 2 };
 extern u32 g_slice_exit_reason, g_slice_exit_iter, g_slice_exit_pc; // `iter`: number of instructions in the slice
-extern u32 g_slice_exit_want;                                       // whether something was still due soon
+extern u32 g_slice_exit_want;                                       // whether an event was still due soon
 extern u32 g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_dispatchable;
 }
 

@@ -98,7 +98,7 @@ std::vector<u8> read_boot_program(const BootProgram& program) {
 // --- In memory ---
 
 static BootProgram s_program;
-static bool s_known; // whether psx_program_loaded was called for it
+static bool s_known; // whether psx_program_loaded was called for s_program
 
 const BootProgram& boot_program() { return s_program; }
 bool is_own_title(const BootProgram& program) { return fs::path(program.file).filename() == TITLE_PROGRAM; }

@@ -10,8 +10,9 @@
 struct BootProgram {
     std::string file; // path on the disc; empty if there is no program
     u32 entry, load_address, size;
-    std::filesystem::path disc; // if empty, `file` is beside the title's description
-    // If another program loads this one: the bytes of that program from `entry` on.
+    // Disc image that contains the file. If empty, `file` is beside the title's description.
+    std::filesystem::path disc;
+    // If another program loads this one, that program's bytes from `entry` on. Otherwise empty.
     std::vector<u8> loader;
 };
 // Finds the game's program. `described` is the program that game.toml names, if any. If the disc first boots another program,

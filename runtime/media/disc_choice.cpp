@@ -21,7 +21,7 @@ using namespace PSXTovelV4;
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
     const DiscPathResolution found = resolve_disc_path(p);
     static std::mutex s_lock; // the launcher examines discs on a thread of its own
-    // The last note that was logged. Start-up resolves the same disc several times.
+    // The last note that was logged. It isn't logged again when start-up resolves the same disc several times.
     static std::string s_last_note;
     std::lock_guard lock(s_lock);
     if (found.cue_fallback && found.note != s_last_note) log_warn("%s", found.note.c_str());

@@ -28,11 +28,12 @@ struct DiscImageCheck {
     std::string message;  // message for the player, or empty
 };
 DiscImageCheck validate_disc_image(const std::filesystem::path& p, const PSXTovelV4::GameConfig& title);
-// Does the same checks, and warns the player if something is wrong. Returns true for any image that can be opened, even if it
-// seems to be the wrong disc.
+// Does the checks of validate_disc_image, and warns the player if something is wrong. Returns true for any image that can be
+// opened, even if it seems to be the wrong disc.
 bool validate_disc_for_launch(const std::filesystem::path& p, const PSXTovelV4::GameConfig& title);
 
-// Returns the file to mount for the one that the player chose. If that is a track of a disc, this is the disc's cue sheet.
+// Returns the file to mount for the one that the player chose. If the player chose a track of a disc, this is the disc's cue
+// sheet.
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p, const std::filesystem::path& base);
 

@@ -68,7 +68,7 @@ fs::path converted_dump(const fs::path& dump) {
     if (data.empty()) return {};
     const std::string name = prepared_folder() / dump.stem();
     fs::path sheet = name + ".cue";
-    for (int number = 2; file_exists(sheet); number++) { // numbered in the same way as by the script
+    for (int number = 2; file_exists(sheet); number++) { // the script numbers the sheets like this
         const std::string image = PSXTovelV4::resolve_disc_path(sheet).data_path;
         bool is_made = false;
         ask_drive(data, is_made, [=](bool& found) { found = is_made_of(data, image); });

@@ -6,7 +6,8 @@
 
 #include <span>
 
-void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed); // both of the same length
+// Records that a mod has replaced the game's bytes `own` with `changed`. Both must have the same length.
+void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed);
 void changed_program_forget();
 // Restores the game's own bytes and clears the record. Places where the game has written since are left alone.
 void changed_program_undo();

@@ -181,7 +181,7 @@ enum Verdict : u8 { UNKNOWN, BLESSED, DIFFERENT };
 enum : u32 { MAX_BODIES = 4096 };
 
 struct {
-    int enabled = -1; // -1 until the first use, when the BIOS is known
+    int enabled = -1; // -1 until this is decided at the first use, when the BIOS is known
     u32 lo, span, rom_offset;
     const u32 (*patches)[2];
     u32 patch_count;
@@ -298,7 +298,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
         translated_code_forbid_all();
-        s_code_words.clear(index / 4); // watched again once code here may run again
+        s_code_words.clear(index / 4); // the word is watched again once its translated code may run again
     }
     if (watch & WATCH_KERNEL) kernel_code_was_written(index);
 }

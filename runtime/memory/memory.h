@@ -35,19 +35,19 @@ void memory_clear_low_boot_scratch();
 // Reads a word from RAM, scratchpad or ROM without any side effect. Returns 0 for any other address, and
 // for unaligned addresses.
 int psx_peek_word(u32 address, u32* out);
-// The same for instructions. Returns 0 for the scratchpad, because the processor can't run code there.
+// Reads an instruction in the same way. Returns 0 for the scratchpad, because the processor can't run code there.
 int psx_peek_code(u32 address, u32* out);
 // Access the scratchpad without any bookkeeping. The first function also reads ROM, and device registers while no device has an
 // event. Both return 0 if the access has to go through the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
-// Writes by tools and mods. They reach memory even while the guest has its cache isolated.
+// Write to guest memory for tools and mods. The writes reach memory even while the guest has its cache isolated.
 void psx_host_write_word(u32 address, u32 value);
 void psx_host_write_half(u32 address, u32 value);
 void psx_host_write_byte(u32 address, u32 value);
 // Copies bytes of the host into RAM, such as a program's text or test data. Does all the bookkeeping of the guest's stores.
 void psx_host_write_block(u32 address, const void* data, u32 size);
-// Reads by runtime code that acts on behalf of the guest.
+// Read guest memory for runtime code that acts on behalf of the guest.
 u32 psx_guest_read_word(u32 address);
 u32 psx_guest_read_half(u32 address);
 u32 psx_guest_read_byte(u32 address);
@@ -80,7 +80,7 @@ extern u64 g_vblank_ack_count;
 // only complete while the detector watches a loop. The second one counts accesses to device registers that may return
 // another value next time.
 extern u64 g_guest_store_count, g_mmio_access_count;
-// The word that the latest of these stores has changed; null if that store didn't write a whole word.
+// The word that the latest of the counted stores has changed; null if that store didn't write a whole word.
 extern u8* g_guest_changed_word;
 extern int g_host_store_depth;
 extern int g_dma_exec_depth; // above 0 while DMA moves words

@@ -15,4 +15,5 @@ void io_write(u32 p, u32 size, u32 value);
 // unless the whole access is in the used part of the arena.
 u8* gpu_dma_arena_at(u32 p, u32 size);
 u8* mod_arena_at(u32 p, u32 size);
-const u8* text_memory_at(u32 p, u32 size); // the same for read-only strings (text_memory.cpp)
+// Returns the host's pointer to a place in the read-only strings that the host passes to the game, or null (text_memory.cpp).
+const u8* text_memory_at(u32 p, u32 size);

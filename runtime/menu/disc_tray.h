@@ -32,8 +32,8 @@ const char* psx_disc_tray_origin_name(int origin);
 
 // Changes to another disc, and returns a DiscTrayResult. With 0 as `disc`, the mounted disc is taken out and put back.
 int psx_disc_tray_cycle(int disc, int origin);
-// For callers that repeat their request every frame. Each disc is only tried once, until another one is requested.
-// 0 stands for no request.
+// Changes discs for callers that repeat their request every frame. Each disc is only tried once, until another one is
+// requested. Pass 0 as `disc` if nothing is requested.
 int psx_disc_tray_auto_poll(int disc, bool enabled);
 
 // The hook is called after every change to another disc. Null removes it.

@@ -31,7 +31,8 @@ static TovelRuntimeUi* s_ui; // null while detached
 static const PsxMenuHost* s_host;
 static PsxHostVideoSettings s_video; // the settings that the menu shows
 static bool s_paused;                // the menu has paused the guest
-static u32 s_restart;                // restart bits that apply when the menu is closed
+// Bits for the changes that need a restart. If there are any, the game restarts when the menu is closed.
+static u32 s_restart;
 static i32 s_disc = 1;
 static char s_subtitle[96];
 static SDL_Window* s_window;
@@ -197,7 +198,7 @@ static struct {
     u32 command; // UI_MENU if there is none
     u64 next_ms;
 } s_held;
-static u32 s_pad_held; // a bit for each of SDL's buttons
+static u32 s_pad_held; // gamepad buttons that are held, one bit for each
 
 static void input(u32 command, bool repeat = false) {
     // The mouse is ignored until it moves again, so that it doesn't undo what the keys select.
@@ -268,7 +269,7 @@ static void pad_button_up(u32 button) {
 
 static void stick_moved(const SDL_GamepadAxisEvent& event) {
     constexpr int PUSHED = 16000, AT_REST = 8000;
-    static u32 s_pushed[2]; // command of each axis of the left stick
+    static u32 s_pushed[2]; // command that each axis of the left stick gives at the moment
     if (event.axis > SDL_GAMEPAD_AXIS_LEFTY) return;
     const bool vertical = event.axis == SDL_GAMEPAD_AXIS_LEFTY;
     u32& pushed = s_pushed[vertical];

@@ -8,7 +8,8 @@
 
 // --- Settings: start-up writes them ---
 struct HotkeySettings {
-    // By default Back and the right stick, the right shoulder button, and the left one.
+    // Button combinations of the gamepad shortcuts, as in g_hotkey_pads. The defaults are Back with the right stick, Back with
+    // the right shoulder button, and Back with the left one. The last shortcut has none.
     int pads[SHORTCUTS] = {1272, 2040, 1528, 0};
     double fast_forward_speed = 4; // multiple of the normal speed; PSX_FAST_FORWARD_SPEED overrides it
     // If true, each press turns fast-forward on or off. If false, it is on while the key is held.

@@ -9,7 +9,7 @@
 // --- Start-up ---
 struct MenuOptions {
     std::string folder;                                       // the program's folder, with assets, config.ini and the bindings
-    PSXTovelV4::SettingsFiles settings;                       // if empty, nothing is saved
+    PSXTovelV4::SettingsFiles settings;                       // files for the settings; if empty, nothing is saved
     PsxHostVideoSettings video = {0, 0, 0, 1, 1, 0, 0, 1000}; // the settings that the program runs with
 };
 // Sets up the in-game menu. Call once there is a window. Uses the menu of the chosen provider, or else our own.

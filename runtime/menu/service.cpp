@@ -34,12 +34,12 @@
 // this lock is held, because the provider has a lock of its own.
 static struct {
     std::mutex mutex;
-    PsxHostVideoSettings video; // in effect at the last frame
+    PsxHostVideoSettings video; // settings that were in effect at the last frame
     bool netplay;
     std::optional<PsxHostVideoSettings> wanted_video;
     std::optional<int> exit;
     struct ModChange {
-        // Without an option, this switches the whole feature, on if `value` is "true".
+        // If `option` is empty, this turns the whole feature on or off. It is turned on if `value` is "true".
         std::string package, feature, option, value;
     };
     std::vector<ModChange> mods;
@@ -305,7 +305,7 @@ static void leave() {
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
     } else if (*kind == MENU_EXIT_RELAUNCH) {
         log_info("in-game menu -> relaunch for restart-only settings");
-        // A hotkey may have changed the mode since the program was started.
+        // Keeps the current fullscreen mode, which a hotkey may have changed since the program was started.
         setenv("PSX_FULLSCREEN", std::to_string(g_window_fullscreen.mode).c_str(), 1);
         session_quit("menu_relaunch", AFTER_SESSION_RESTART);
     } else {

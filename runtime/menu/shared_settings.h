@@ -15,7 +15,7 @@
 template <typename T, typename Proposed = T> struct SharedSetting {
     PSXTovelV4::Setting<T> PSXTovelV4::UserSettings::*setting;
     i32 TovelLauncherCSettings::*launcher = nullptr;
-    // Called once the launcher has closed. If null, the setting is read from Start::settings.
+    // Applies the setting once the launcher has closed. If null, the setting is read from Start::settings.
     void (*apply)(T) = nullptr;
     Proposed PSXTovelV4::RuntimeConfig::*title = nullptr;
     i32 PsxHostVideoSettings::*menu = nullptr;

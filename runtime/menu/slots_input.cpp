@@ -32,7 +32,8 @@ void slots_open(u32 key, bool by_gamepad) {
     savestate_menu_open = true;
     savestate_menu_open_key = key;
     s_chord_was_down = by_gamepad;
-    s_load_was_down = s_save_was_down = s_close_was_down = true; // ignored until they were released once
+    s_load_was_down = s_save_was_down = s_close_was_down =
+        true; // buttons that are still held are ignored until they are released
     s_direction = 0;
     publish();
 }

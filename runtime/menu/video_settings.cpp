@@ -13,7 +13,7 @@
 
 using PSXTovelV4::UserSettings;
 
-static PsxHostVideoSettings s_running; // doesn't include the fullscreen mode and the resolution
+static PsxHostVideoSettings s_running; // settings in effect, without the fullscreen mode and the resolution
 static PsxHostVideoSettings s_chosen;  // the settings that take effect after a restart
 static PSXTovelV4::SettingsFiles s_files;
 static int s_kept_volume, s_kept_fullscreen, s_kept_width;

@@ -14,14 +14,14 @@ void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4:
 void psx_video_current(PsxHostVideoSettings* out);
 // Applies what can change while the game runs. Returns VIDEO_RESTART_... bits for the changes that need a restart.
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested);
-// Returns the same bits without changing anything.
+// Returns the bits that psx_video_apply_live would return, without changing anything.
 u32 video_restart_bits_for(const PsxHostVideoSettings& requested);
 
 void warn_unsaved(const std::string& why); // tells the player that a change only applies to this run
 void keep_volume();                        // saves the volume in settings.toml if it has changed
-void keep_fullscreen();                    // the same for the fullscreen mode
-void keep_window_size();                   // the same for the window's size
-void keep_pause_in_menu();                 // the same for g_pause_in_menu
+void keep_fullscreen();                    // saves the fullscreen mode if it has changed
+void keep_window_size();                   // saves the window's size if it has changed
+void keep_pause_in_menu();                 // saves g_pause_in_menu if it has changed
 // Saves the number of the mounted disc, for titles with several discs. The next run starts with that disc.
 void keep_disc(int disc, const char* path);
 

@@ -84,7 +84,7 @@ static void request_wide_picture() {
     if (is_fixed || is_match)
         psx_mod_set_fixed_display_aspect(num, den);
     else
-        psx_mod_set_adaptive_display_aspect(0, 0); // the shape of the window
+        psx_mod_set_adaptive_display_aspect(0, 0); // no limit: the picture gets the shape of the window
 }
 static void request_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));

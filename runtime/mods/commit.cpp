@@ -184,7 +184,7 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     const bool shared = use == PLAN_SHARED;
     if (shared || disc != state.measured_disc) measure_disc(disc, shared, nullptr);
     if (!disc.empty() && !drive_answers(disc)) {
-        state.measured_disc.clear(); // the digests can't be trusted
+        state.measured_disc.clear(); // the digests may be wrong, because the drive didn't respond
         return set_error(error, DRIVE_IS_SILENT);
     }
     if (!mod_runtime_prepare_resources(disc, error)) return false;

@@ -21,7 +21,7 @@ namespace {
 struct Source {
     PSXModControllerSource callback;
     bool connected;
-    // The source is gone, but the game still sees its buttons as held.
+    // True if the source is gone, but the game still sees its buttons as held.
     bool owes_release;
     bool sampled, released;
     PSXModControllerState state; // valid for this frame if `sampled` is true

@@ -40,7 +40,7 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
     constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * RAW_SECTOR_SIZE;
-    // A patch of a few bytes could produce a file of any size.
+    // The size is limited because a patch of a few bytes could produce a file of any size.
     start.largest_file = std::min(disc.output_size, LONGEST_DISC);
     Process process;
     std::string why;
@@ -99,7 +99,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     result.clear();
     if (plan.derived_discs.empty()) return true;
     const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
-    // Checked even if the image is cached, because its music would have to come from the player's disc.
+    // A compressed image is refused even if the derived disc is cached, because that disc takes its music from the image.
     if (path_has_extension_ci(resolve_disc_path(mods().measured_disc).data_path, ".chd"))
         return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
                                                "compressed image (.chd). Choose the disc's .cue or .bin.");
@@ -123,7 +123,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
         remove_old_images(cache);
     }
     std::error_code ignored;
-    // The newest image has to be the one that was used last.
+    // Marks the image as the newest one, because remove_old_images() keeps the newest images.
     fs::last_write_time(image, fs::file_time_type::clock::now(), ignored);
     result = image;
     return add_stock_tracks(result, error);

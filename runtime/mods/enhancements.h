@@ -26,22 +26,33 @@ void psx_host_enh_request_audio();
 void psx_host_enh_request_rewind(int depth, int interval);
 void psx_host_enh_request_resolution(int resolution);
 
-// --- Changes while the game runs, applied by functions of the host. 0: not possible, and the option keeps its value ---
-void psx_host_enh_set_live_applier(void (*apply)()); // the function applies picture requests while the game runs
+// --- Changes while the game runs ---
+// The host sets functions that apply the changes. If a change isn't possible, psx_host_enh_apply_... returns 0, and the option
+// keeps its value.
+void psx_host_enh_set_live_applier(void (*apply)()); // for requests that concern the picture
 int psx_host_enh_apply_live();
 void psx_host_enh_set_resolution_applier(int (*apply)(int resolution));
 int psx_host_enh_apply_resolution_live(int resolution);
 
-// --- Texts of options. Anything else gives the value after the semicolon, or -1 ---
-int psx_host_enh_parse_screen_kind(const char* text);         // 1 crt, 2 composite, 3 trinitron
-int psx_host_enh_parse_tristate(const char* text);            // on, off
-int psx_host_enh_parse_strength(const char* text);            // 1 to 100; 50
-int psx_host_enh_parse_smoothing(const char* text);           // 1 smooth, 0 sharp
-int psx_host_enh_parse_texture_filter(const char* text);      // 0 nearest, 1 bilinear, 3 xbr
-int psx_host_enh_parse_fmv_filter(const char* text);          // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
-int psx_host_enh_parse_rewind_depth(const char* text);        // 50, 100, 150, 200; 50
-int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12, 15; 15
-int psx_host_enh_parse_internal_resolution(const char* text); // a token of k_psx_ir_presets; 0
+// --- Converting the texts of options ---
+// Returns 1 for "crt", 2 for "composite", 3 for "trinitron", and -1 for any other text.
+int psx_host_enh_parse_screen_kind(const char* text);
+// Returns 1 for "on", 0 for "off", and -1 for any other text.
+int psx_host_enh_parse_tristate(const char* text);
+// Returns a number from 1 to 100. Other texts count as 50.
+int psx_host_enh_parse_strength(const char* text);
+// Returns 1 for "smooth", 0 for "sharp", and -1 for any other text.
+int psx_host_enh_parse_smoothing(const char* text);
+// Returns 0 for "nearest", 1 for "bilinear", 3 for "xbr", and -1 for any other text.
+int psx_host_enh_parse_texture_filter(const char* text);
+// Returns 0 for "nearest", 1 for "bilinear", 2 for "sharp", 3 for "bicubic", and -1 for any other text.
+int psx_host_enh_parse_fmv_filter(const char* text);
+// Returns 50, 100, 150 or 200 savestates. Other texts count as 50.
+int psx_host_enh_parse_rewind_depth(const char* text);
+// Returns 1, 4, 8, 12 or 15 frames. Other texts count as 15.
+int psx_host_enh_parse_rewind_interval(const char* text);
+// Returns the number of lines for a token of k_psx_ir_presets. Other texts count as 0.
+int psx_host_enh_parse_internal_resolution(const char* text);
 
 // Returns the vertical resolution that a title's plugin has requested with psx_mod_set_internal_resolution, or 0.
 u32 psx_mod_internal_resolution_request();

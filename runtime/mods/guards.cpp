@@ -27,7 +27,7 @@ struct Misfit {
 };
 
 struct Comparison {
-    std::string problem = DRIVE_IS_SILENT; // empty if the comparison was possible
+    std::string problem = DRIVE_IS_SILENT; // why the comparison wasn't possible; empty if it was
     std::vector<Misfit> misfits;           // at most one for each feature
 };
 
@@ -108,7 +108,7 @@ static std::vector<Misfit> compare(const ModResolution& plan, const BootProgram&
 }
 
 static Comparison compare_with(const fs::path& image, const ModResolution& plan) {
-    // A copy, because the drive may only respond when the plan no longer exists.
+    // The changes are copied, because the drive may only respond when the plan no longer exists.
     ModResolution changes;
     changes.writes = plan.writes;
     changes.overlays = plan.overlays;

@@ -125,7 +125,7 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore) {
 
 int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     enum : u32 { NO_DMA = 0x04000000, DMA_TO_GP0 = 0x04000002, FLUSH = 0x01000000, UPLOAD = 0xA0000000 };
-    // In words. The game's library sends larger pictures by DMA.
+    // Number of words up to which the game's library sends a picture without DMA.
     constexpr u32 BY_HAND = 15;
     const u32 words = (w * h + 1) / 2;
     if (w < 1 || w > VRAM_W || h < 1 || h > VRAM_H || x >= VRAM_W || y >= VRAM_H || address % 4 ||

@@ -16,7 +16,8 @@ static const char PLUGIN[] = "hlv.mouse-look", PACKAGE[] = "hlv.input.mouse-keyb
 
 static HlvMouseLook g_look;
 static bool g_hook_seen;
-static u32 g_hook_vblank, g_vblanks; // in vertical blanks since activation
+// Time of the latest hook, and the current time. Both are in vertical blanks since activation.
+static u32 g_hook_vblank, g_vblanks;
 
 static bool is_playing() { return hlv_look_eligible(hlv_game_mode(), 0, g_vblanks, g_hook_vblank, g_hook_seen); }
 
@@ -123,7 +124,8 @@ static void activate() {
     PSXModMousePolicy policy;
     policy.allow = [](u32) { return int(is_playing()); };
     policy.event = mouse_event;
-    policy.sample = [](u64, PSXModMouseSample* sample) { sample->active = 0; }; // the hooks apply the motion
+    // The policy doesn't move the stick, because the hooks apply the motion.
+    policy.sample = [](u64, PSXModMouseSample* sample) { sample->active = 0; };
     if (psx_mod_set_local_mouse_policy(&policy)) psx_mod_set_local_mouse_persistent_capture(1);
     psx_mod_counter_add("hlv_mouse.activate", 1);
 }

@@ -14,7 +14,8 @@ static const char PLUGIN[] = "hlv.widescreen";
 
 static std::atomic<bool> g_sky_off; // set by a command, on another thread
 static bool g_in_gameplay, g_frame_seen;
-static u32 g_frame_vblank, g_vblanks; // in vertical blanks since activation
+// Time of the latest frame, and the current time. Both are in vertical blanks since activation.
+static u32 g_frame_vblank, g_vblanks;
 
 enum : u32 { V1 = 3, S0 = 16, S2 = 18, S3 = 19 };
 enum { RIGHT = 1 };

@@ -43,7 +43,7 @@ struct PcmHook {
     ModPcmFn mix;
     const Plugin* plugin;
 };
-// Sorted by address. Hooks at the same address are in the order of the plan.
+// Hooks at functions that the guest enters, sorted by address. Hooks at the same address are in the order of the plan.
 std::vector<EntryHook> s_entries;
 std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;
@@ -129,7 +129,7 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
-    // Read from memory, because other hooks may have changed the instruction in `step`.
+    // The instruction is read from memory, because other hooks may have changed the copy in `step`.
     u32 word = 0;
     psx_peek_word(step.address, &word);
     // Other code may have been loaded to this address.
@@ -243,7 +243,7 @@ void mod_runtime_activate_plugins() {
     for (const Plugin& plugin : mods().plan.plugins) run_activation(plugin);
     mods().activating = false;
     psx_mod_immediate_end_activation();
-    if (mods().own_view) psx_ram_reset_size_request(); // all players need the same console
+    if (mods().own_view) psx_ram_reset_size_request(); // all players need the same amount of RAM
     psx_ram_apply_size_request();
     build_hook_tables();
     watch_for_program();

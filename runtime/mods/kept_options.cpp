@@ -29,15 +29,15 @@ struct Kept {
     i64 min, max;
     u32 saved;
     bool has_saved;
-    // The game hasn't stored its first value yet. That store will write the saved value instead.
+    // True if the game hasn't stored its first value yet. That store will write the saved value instead.
     bool awaits_store;
-    // It was logged that the game never stored a first value.
+    // True if it was logged that the game never stored a first value.
     bool was_logged;
 };
 Kept s_options[MOST];
 u32 s_count;
 std::string s_file;
-// False if the file couldn't be read or is from a newer version. It isn't overwritten then.
+// False if the file couldn't be read or is from a newer version. The file isn't overwritten then.
 bool s_may_write;
 struct {
     int opened, matched, rejected, version_rejected;

@@ -13,7 +13,7 @@ static_assert(sizeof(PSXModMousePolicy) == 32 && sizeof(PSXModMouseEvent) == 32 
 
 namespace {
 
-// In nanoseconds. After a longer pause, it isn't known what the mouse did in the meantime.
+// Longest pause in nanoseconds. After a longer one, it isn't known what the mouse did in the meantime.
 constexpr u64 A_MOMENT = 250'000'000;
 constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // numbered as in keybinds.h
 
@@ -184,7 +184,7 @@ bool psx_local_mouse_event(const SDL_Event& event) {
     if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
         moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
-    // The control is up now, or was up before this press.
+    // The game may see the control again, because it is up now, or was up before this press.
     psx_keybinds_release_control(1, control);
     const bool was_taken = control == s_mouse.taken;
     if (was_taken) s_mouse.taken = 0;

@@ -65,7 +65,8 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
     forget_lost_choices(catalog);
     for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
-    for (const auto& [id, versions] : catalog.packages) { // authors expect players to use the latest version
+    // Logs which mods aren't up to date, because authors expect players to use the latest version.
+    for (const auto& [id, versions] : catalog.packages) {
         const ModPackage *chosen = catalog.selected_package(id), *newest = catalog.newest_package(id);
         if (chosen && chosen != newest)
             log_info("mod %s: version %s is chosen, not the newest, %s", id.c_str(), chosen->version.c_str(),

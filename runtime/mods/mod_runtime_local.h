@@ -35,7 +35,7 @@ struct DiscContent {
     using Index = std::map<u32, std::vector<size_t>>;
     Index raw_writes, user_writes, raw_overlays, user_overlays;
     int number = 0; // number of the title's disc that this is for
-    // The disc didn't have the bytes that a write expects. It stays unchanged then.
+    // True if the disc doesn't have the bytes that a write expects. The disc stays unchanged then.
     bool rejected = false;
 };
 
@@ -45,7 +45,7 @@ struct Game {
     // Owner of the selection. Without a name, all games share one selection.
     Owner owner;
     std::string id; // the title's id, or else the disc's serial
-    // True even if `id` is empty, because not every disc has a serial.
+    // True once the game is known. `id` may still be empty, because not every disc has a serial.
     bool is_known = false;
 };
 
@@ -71,15 +71,15 @@ public:
     std::filesystem::path measured_disc; // the disc that these digests belong to
     std::filesystem::path effective_disc;
 
-    // The plan comes from the title's own profile for sessions (netplay_profile.h).
+    // True if the plan comes from the title's own profile for sessions (netplay_profile.h).
     bool from_profile = false;
-    // The plan is for this player alone in a session, and may not change the game.
+    // True if the plan is for this player alone in a session. Such a plan may not change the game.
     bool own_view = false;
 
     // The guest reaches this address once its program is completely in memory. 0 if the address isn't known yet.
     u32 apply_address = 0;
     bool writes_applied = false;
-    // So far, the guest hasn't run the program that the writes were made for.
+    // True if the writes have never been made, because the guest has run another program than the one that they were made for.
     bool writes_refused = false;
 
     bool activating = false;
@@ -150,9 +150,10 @@ void identify_game_by_disc(const std::filesystem::path& disc); // does nothing i
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two are for sessions
 bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
-bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // as above
-std::filesystem::path player_cache_folder();                                               // commit.cpp; empty if there is none
-bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
+bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // commit.cpp
+// Returns an empty path if there is no folder for caches (commit.cpp).
+std::filesystem::path player_cache_folder();
+bool preparation_continues(float progress, const char* message, std::string* error); // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 // Removes images that a killed program has left. Each of them is as large as a disc.
 void remove_unfinished_discs();
@@ -165,11 +166,11 @@ void index_disc_content();                                                      
 void patch_raw_sector(u32 sector, u8* data);
 void patch_user_data(u32 sector, u8* data);
 void watch_for_program();                                                                  // program_writes.cpp
-void forget_program();                                                                     // as above
+void forget_program();                                                                     // program_writes.cpp
 void reset_live_option_overrides();                                                        // options.cpp
-bool mod_feature_forced_vsync_off(const std::string& package, const std::string& feature); // as above
+bool mod_feature_forced_vsync_off(const std::string& package, const std::string& feature); // options.cpp
 void build_hook_tables();                                                                  // hooks.cpp
-void clear_hook_tables();                                                                  // as above
+void clear_hook_tables();                                                                  // hooks.cpp
 
 // Runs `work` on the catalog with the player's own selection, if a session uses another one at the moment. Otherwise returns
 // false (netplay_plan.cpp).

@@ -5,7 +5,7 @@ struct HlvMouseLook {
     int sensitivity; // 1 to 200
     bool invert_y;
     bool free_look; // the player can look up and down without aiming
-    // `free_look` was on at the last hlv_look_take_yaw(), and no vertical motion has been taken since.
+    // True if `free_look` was on at the last hlv_look_take_yaw(), and no vertical motion has been taken since.
     bool latched;
     int y_factor;
     double x, y;           // pending motion

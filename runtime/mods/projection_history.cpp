@@ -47,7 +47,7 @@ u64 key_of(const Call& call) {
 struct PsxProjectionHistory {
     u32 capacity;
     std::vector<Projection> current, previous;
-    std::unordered_map<u64, std::vector<u32>> index; // maps a key to positions, in ascending order
+    std::unordered_map<u64, std::vector<u32>> index; // maps each key to the positions of its projections, in ascending order
     std::vector<u8> used;                            // for each position, whether it has a partner
     PsxProjectionStats stats;
     // Whether projections of the last capture can have partners in the next one.

@@ -17,9 +17,9 @@ struct PsxProjectionHistory;
 // Creates a history for up to `capacity` projections per frame. The limit is 262,144. Returns null on failure.
 PsxProjectionHistory* psx_projection_create(u32 capacity);
 void psx_projection_destroy(PsxProjectionHistory* history);
-// Call if the next frame doesn't follow the last one.
+// Call if the next frame doesn't follow the last one, so that no projections are paired.
 void psx_projection_invalidate(PsxProjectionHistory* history);
-// Does the same for all histories. Call after loading a savestate, for instance.
+// Calls psx_projection_invalidate for all histories. Call after loading a savestate, for instance.
 void psx_projection_reset_session();
 
 void psx_projection_capture_begin(PsxProjectionHistory* history);
@@ -34,8 +34,9 @@ void psx_projection_replay_begin(PsxProjectionHistory* history, u32 t16);
 void psx_projection_replay_end(PsxProjectionHistory* history);
 
 struct PsxProjectionStats {
-    u32 captured, blendable, changed; // `changed`: those blendable ones whose view has changed
-    // `dropped`: there was no room for them. A frame with dropped projections has no partners.
+    u32 captured, blendable, changed; // `changed` counts the blendable ones whose view has changed
+    // `dropped` counts projections for which there was no room. If there are any, none of the frame's projections have
+    // partners.
     u32 unmatched, rejected, dropped;
     u32 replayed; // number of projections that used an interpolated view
 };

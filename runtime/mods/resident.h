@@ -57,8 +57,8 @@ struct PSXResidentPack {
 
 // Loads a pack from the cache, or builds it. Returns null on failure; the status says why. The caller has to delete the pack.
 PSXResidentPack* psx_resident_prepare(const PSXResidentSpec* spec);
-// For `derive`, while it runs. The first function returns the pack with the files. The second one adds a piece of derived data,
-// with two numbers and a key that identify it.
+// These functions may only be called while `derive` runs. The first one returns the pack with the files. The second one adds a
+// piece of derived data, with two numbers and a key that identify it.
 const PSXResidentPack* psx_resident_source(const PSXResidentSink* sink);
 int psx_resident_emit(PSXResidentSink* sink, const u8* bytes, u32 size, u32 first, u32 second, const u8 key[16]);
 

@@ -12,6 +12,7 @@ struct NetplayDigestPart {
     u32 part;
     u32 crc;
 };
-// Both functions may only be called where a state may be saved. They leave out the program counter.
+// Return the checksums of all parts, or a single one of the whole state. The program counter is left out. Call these functions
+// only where a state may be saved.
 std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu);
 u32 netplay_digest(const CPUState* cpu);

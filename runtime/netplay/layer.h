@@ -32,7 +32,7 @@ struct NetplayLayer {
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 
     // --- Start and end ---
-    // Returns 0, a positive error code, or -1 if there is no layer.
+    // Starts a session. Returns 0 on success, a positive error code, or -1 if there is no layer.
     int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; };
     void (*shutdown)() = [] {};
     int (*is_running)() = [] { return 0; }; // true once connected, not just after start()
@@ -58,7 +58,7 @@ struct NetplayLayer {
     int (*fmv_media_active)() = [] { return 0; };
 
     // --- The local player's own view, which a plugin draws during the match (psx_mod_render_local_view) ---
-    int (*sheds_local_view)() = [] { return 0; }; // 1: there is no time to draw it now
+    int (*sheds_local_view)() = [] { return 0; }; // returns 1 if there is no time to draw the view now
     void (*local_view_drawn)() = [] {};
 
     // --- States that everyone saves and loads together, in poll_snap ---

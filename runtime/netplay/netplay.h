@@ -21,7 +21,7 @@ struct PsxNetplayConfig {
     i32 seat_map_valid = 0;
     i32 seat_map[9] = {}; // seat for each position in the lobby, or -1 for none
     i32 slots = 2;
-    i32 seats = 0;         // 0 and 1 mean as many as `slots`
+    i32 seats = 0;         // number of seats; 0 and 1 mean as many as `slots`
     u32 seat_mask = 0;     // one bit for each seat that is taken
     i32 input_player = -1; // player whose devices are sent, or -1 to choose one
     i32 delay = 2;         // frames between input and its effect
@@ -53,7 +53,7 @@ void psx_netplay_config_defaults(PsxNetplayConfig* config);
 // Overrides the configuration with environment variables: PSX_NETPLAY, PSX_NET_SLOT and so on.
 void psx_netplay_apply_env(PsxNetplayConfig* config);
 
-// Returns 0, or an error code for netplay_start_failure().
+// Starts a session. Returns 0 on success, or an error code for netplay_start_failure().
 int psx_netplay_start(const PsxNetplayConfig* config);
 void psx_netplay_shutdown(); // does nothing without a session
 
@@ -67,5 +67,5 @@ const char* netplay_start_failure(int code, const PsxNetplayConfig& config);
 // Ends the session and the run. The launcher opens again if the session was started there. `reason` is one of the words listed
 // in session.cpp.
 void netplay_soft_exit(const char* reason);
-// Returns that reason as a text for the player, or "" if no session has ended this way.
+// Returns why netplay_soft_exit() ended the session, as a text for the player. Returns "" if no session has ended this way.
 const char* netplay_end_text();

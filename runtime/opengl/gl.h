@@ -37,7 +37,7 @@ struct GlWideSlot : GlSurface {
     int shown_y0, shown_y1;
 };
 struct GlWide : WideLayout {
-    // Slot that everything is drawn into as well, or -1.
+    // Slot of the wide picture that everything is drawn into in addition to VRAM, or -1 if there is none.
     int current = -1;
     // Result of wide_shows_vram() at the last call of glb_wide_set_target.
     bool showed_vram;
@@ -97,7 +97,7 @@ struct GlRenderer {
 
     // Scales
     int req_scale = 1; // as requested by the host
-    int out_scale = 1; // scale of the picture that is shown; VRAM's own, unless hiw is set
+    int out_scale = 1; // scale of the shown picture; without hiw, also that of VRAM's surface
     int alloc_scale;   // highest scale of dynamic resolution, or 0 if there is none
     bool hiw;          // VRAM stays at scale 1; only the tiles with the displayed columns have out_scale
     int dyn_pending;   // scale to change to after the next present, or 0
@@ -140,14 +140,14 @@ void gl_enter(const char* reason);
 
 // --- Programs (gl_programs.cpp) ---
 
-// Returns 0 if it fails; the log says why.
+// Builds a program from its two shaders. Returns 0 on failure; the log says why.
 GLuint build_program(const char* vertex, const char* fragment, bool dual_source = false);
 // A vertex shader that covers the viewport with one triangle. It is drawn with empty_vao.
 extern const char GLSL_WHOLE_VIEWPORT[];
 
 // Creates a texture that is neither filtered nor repeated. `format` is GL_RGBA8 or GL_R16UI.
 GLuint make_texture(GLenum format, int w, int h);
-// `rb` is the buffer for depth and stencil, or 0 for none.
+// Creates a framebuffer that draws into a texture. `rb` is its buffer for depth and stencil, or 0 for none.
 bool make_fbo(GLuint* fbo, GLuint texture, GLuint rb);
 // Creates a surface and clears it. Returns false, and creates nothing, if that fails.
 bool make_surface(GlSurface* out, int x0, int width, int scale);

@@ -21,7 +21,7 @@ struct SiteCount {
 } // namespace
 
 static constexpr int SITES = 128;
-static SiteCount s_sites[2][SITES]; // textured, untextured
+static SiteCount s_sites[2][SITES]; // for textured and untextured batches
 
 void note_flush(bool textured, int site) {
     SiteCount* table = s_sites[textured ? 0 : 1];

@@ -50,7 +50,7 @@ void depth_request_clear(int reason) {
 static void clear_depth() {
     g_targets->depth.clear_wanted = false;
     flush_batches(SITE_DEPTH_CLEAR);
-    // Wide pictures reach beyond the drawing area.
+    // The cleared area is wider than the drawing area, because wide pictures reach beyond it.
     const VramRect& area = g_draw.rules.area;
     const float x0 = float(area.x0 - VRAM_W), x1 = float(area.x1 + 1 + VRAM_W), y0 = float(area.y0), y1 = float(area.y1 + 1);
     const float corners[6][2] = {{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x0, y1}, {x1, y1}};

@@ -6,7 +6,7 @@ namespace {
 struct DrawProgram {
     GLuint id;
     GLint shift, xoff, xhalf, xscale, xcenter, pixels, zbias, dither, accurate, bcls, semipass, maskset, aniso;
-    float place[5]; // the uniforms' current values
+    float place[5]; // current values of the uniforms that depend on the place
 };
 
 struct BlitVertex {

@@ -111,7 +111,7 @@ void add_line(const GpuShape& shape);
 void add_textured_triangle(const GpuShape& shape, CardCorner corners[3]);
 void add_textured_rectangle(const GpuShape& shape);
 ShownTexels texels_of(const GpuShape& shape);
-// Takes the texture coordinates from `corners` instead of `shape`.
+// Adds a triangle with the texture coordinates of `corners` instead of those of `shape`.
 void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits);
 
 constexpr int BATCH_VERTICES = 8190;
@@ -176,14 +176,14 @@ struct Blit {
 };
 struct BlitRect {
     VramRect to;
-    int from_x = 0, from_y = 0;       // added to the position, in source pixels
+    int from_x = 0, from_y = 0;       // offset from a pixel to its source, in source pixels
     std::array<float, 4> repeat = {}; // result of copy_repeat()
 };
 void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>& rects); // rects mustn't overlap
 
 bool pass_refuses(const char* what, const VramRect& rect);
 bool on_render_thread();
-void dyn_start(); // call once there is a context
+void dyn_start(); // sets up dynamic resolution; call once there is a context
 // Records a change of scale for the render thread. Returns false if the calling thread has to make the change.
 bool record_scale(int level);
 // Returns the largest scale, up to `wanted`, that VRAM's surface has room for.
@@ -238,10 +238,10 @@ extern bool g_depth_used;
 // Stores the depths of the vertices if all of them are known. Returns the depth mode that the triangle needs.
 DepthMode add_depth(const GpuShape& shape, FlatVertex vertices[3]);
 DepthMode add_depth(const GpuShape& shape, TexturedVertex vertices[3]);
-extern const bool g_logs_triangles; // (gl_triangle_log.cpp)
+extern const bool g_logs_triangles; // whether triangles are logged (gl_triangle_log.cpp)
 void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi);
 void write_triangle(const TexturedVertex vertices[3], DepthMode depth, int semi);
 void write_depth_clear();
-// Call with a range of vertices while their program is in use.
+// Draws the depths of a range of vertices. Call while the program for these vertices is in use.
 void begin_depth(DepthMode mode, GLint zbias, int first, int count);
 void end_depth(DepthMode mode, GLint zbias);

@@ -8,7 +8,7 @@ constexpr int GL_MOST_SCALE = 32; // highest internal scale
 
 // --- Programs (gl_programs.cpp) ---
 
-// Returns 0 if it fails; the log says why.
+// Compiles a shader. Returns 0 on failure; the log says why.
 GLuint compile_shader(GLenum type, const char* source);
 
 // --- Pending drawing (gl_batches.cpp) ---

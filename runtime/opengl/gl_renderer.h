@@ -17,9 +17,10 @@ struct SDL_Window;
 // --- Start and end ---
 // Sets the attributes for the window. Call before creating it.
 void gl_renderer_window_attributes();
-// Returns 0 if it fails; the log says why. Use the software renderer then.
+// Creates the window's OpenGL context and starts the renderer. Returns 0 on failure; the log says why. Use the software
+// renderer then.
 int gl_renderer_init_context(SDL_Window* window);
-// VRAM in memory keeps what was drawn.
+// Ends the renderer. VRAM in memory then contains everything that was drawn.
 void gl_renderer_shutdown();
 // Returns the table of operations. While the render thread runs, they record commands for it.
 const GpuBackend* gl_backend_get();
@@ -33,7 +34,7 @@ int gl_renderer_accurate_blending();
 enum GlDithering { GL_DITHER_OFF, GL_DITHER_CONSOLE, GL_DITHER_FINE };
 void gl_renderer_set_dithering(int mode);
 int gl_renderer_dithering();
-// Draws smaller versions of textures at a distance. `anisotropy` is 1 to 16.
+// Sets whether textures at a distance are drawn from smaller versions. `anisotropy` is 1 to 16.
 void gl_renderer_set_texture_lod(int on, int anisotropy);
 int gl_renderer_texture_lod();
 int gl_renderer_anisotropy();
@@ -69,25 +70,25 @@ void gl_renderer_render_thread_frame_boundary(); // call after each presented gu
 void gl_renderer_render_thread_skip_picture();   // call after each guest frame that isn't presented
 // Gives the context to the calling thread until the next frame boundary.
 void gl_renderer_render_thread_sync(const char* name);
-int gl_renderer_render_thread_measure(int on); // returns the previous setting
+int gl_renderer_render_thread_measure(int on); // turns measuring on or off; returns the previous setting
 void gl_renderer_render_thread_costs(GlFrameCosts* out);
 // Writes JSON members without braces. Returns the same as snprintf.
 int gl_renderer_render_thread_json(char* out, size_t size);
 
 // --- The internal scale while running ---
-// Returns the highest scale, or 0 if the scale can't change.
+// Turns dynamic resolution on or off. Returns the highest scale, or 0 if the scale can't change.
 int gl_renderer_set_dynamic_resolution(int on);
 int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
-// Returns 1 if the scale is `level`, or soon will be.
+// Changes the scale to `level`. Returns 1 if the scale is `level`, or soon will be.
 int gl_renderer_step_internal_scale_now(int level);
-// Sets the scale and the ceiling. Returns the new scale, or 0 if nothing changed.
+// Sets the scale, and the highest scale of dynamic resolution. Returns the new scale, or 0 if nothing changed.
 u32 gl_renderer_set_internal_scale_live(int scale);
 void gl_renderer_dynres_stats(DynresStats* out);
 void gl_renderer_host_ledger(HostLedger* out);
 
 // --- Pictures wider than the console's ---
-// Copies the 4:3 middle of wide pictures instead of drawing it twice.
+// Sets whether the 4:3 middle of wide pictures is copied instead of being drawn twice.
 int gl_renderer_set_wide_fast(int on);
 int gl_renderer_get_wide_fast();
 void gl_renderer_note_wide_triangle_recovery(int kept);
@@ -113,13 +114,13 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], cons
 
 // --- Replaced textures and texture banks ---
 void gl_renderer_set_texture_source(const GpuTextureSource* source); // must stay valid, or null for none
-// Replaces textures, and keeps VRAM in memory exact for that.
+// Sets whether textures are replaced. While they are, VRAM in memory is kept exact, to find the replacements.
 void gl_renderer_set_hd_texture_mode(int on);
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
 // Selects the texture bank for the textured draws that follow, or 0 for none.
 int gl_renderer_select_texture_bank(u32 bank);
-// Does the same, but takes palettes from VRAM.
+// Selects a texture bank in the same way, but takes palettes from VRAM.
 int gl_renderer_select_texture_bank_live_clut(u32 bank);
 int gl_renderer_texture_banks_supported();
 
@@ -166,7 +167,8 @@ struct GlScaleInfo {
     i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget
     i32 gl_alloc_retries, gl_budget_mib;
     i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
-    i32 windowed; // only the displayed columns are drawn at the scale, as described by:
+    // 1 if only the displayed columns are drawn at the scale. The fields below describe them.
+    i32 windowed;
     i32 hires_window_x, hires_window_w, hires_fbo_w, hires_fbo_h;
     i32 hires_window_grows, hires_window_tiles, hires_window_mib;
     i32 alloc_scale;

@@ -10,7 +10,7 @@
 
 HostLedger g_host_ledger;
 
-static bool s_wanted; // the host has turned dynamic resolution on
+static bool s_wanted; // true if the host has turned on dynamic resolution
 static DynresStats s_stats;
 static std::atomic_flag s_stats_lock;
 static std::atomic<int> s_told_scale; // the last scale that was requested from the render thread
@@ -47,7 +47,8 @@ static void rescale_wide(int scale) {
         GlWideSlot larger = {};
         if (!slot.fbo) continue;
         if (!wide_make_slot(&larger, slot.base, scale)) {
-            free_surface(slot); // that display buffer is shown in 4:3 until there is room again
+            // The slot's display buffer is shown in 4:3 until there is room for a wide picture again.
+            free_surface(slot);
             slot = {};
             continue;
         }

@@ -7,17 +7,17 @@
 #include <algorithm>
 #include <array>
 
-extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
-extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
-extern const char* const BILINEAR_FRAGMENT;                         // the same with the bilinear filter
-extern const char* const FILTERED_FRAGMENT;                         // the same with any filter
-extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
-extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
-extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat
-extern const char PACK_FRAGMENT[];                                  // converts colors back to 16-bit words
-extern const char STENCIL_FRAGMENT[];                               // keeps only pixels with the mask bit
-extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[];           // draws a wide picture into another one
-extern const char RESCALE_FRAGMENT[];                               // copies a surface to one with another scale
+extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // untextured triangles (gl_draw_shaders.cpp)
+extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // textured triangles (gl_texture_shaders.cpp)
+extern const char* const BILINEAR_FRAGMENT;                         // textured triangles with the bilinear filter
+extern const char* const FILTERED_FRAGMENT;                         // textured triangles with any filter
+extern const char* const REPLACED_FRAGMENT;                         // textured triangles with pictures from texture packs
+extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;    // draws a rectangle of another texture (gl_copy_shaders.cpp)
+extern const char* const REPEAT_FRAGMENT;                 // draws copies that repeat (copies.glsl)
+extern const char PACK_FRAGMENT[];                        // converts colors back to 16-bit words
+extern const char STENCIL_FRAGMENT[];                     // keeps only pixels with the mask bit
+extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[]; // draws a wide picture into another one
+extern const char RESCALE_FRAGMENT[];                     // copies a surface to one with another scale
 
 // Flags of a vertex.
 enum VertexFlags { VERTEX_RAW = 1, VERTEX_DITHERED = 2, VERTEX_PERSPECTIVE_COLOR = 4, VERTEX_DEPTH_CLEAR = 8 };

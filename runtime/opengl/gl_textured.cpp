@@ -5,7 +5,8 @@
 
 #include <algorithm>
 
-// The stable filter and smaller textures at a distance need steady corners, which only precise triangles have.
+// Returns whether the shape's corners are precise. The stable filter and the smaller versions of distant textures need such
+// corners, because rounded ones jump from pixel to pixel.
 static bool is_precise(const GpuShape& shape) { return shape.exact || shape.perspective; }
 
 static int filter_mode(const GpuShape& shape) {
@@ -88,7 +89,7 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
     const VramRect whole = box_around(out, 3), box = whole.clipped(rules.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
-    // The stencil doesn't get the texels' own mask bits.
+    // Drawing doesn't copy the texels' own mask bits to the stencil, so the stencil is out of date here.
     if (!rules.mask.check && !rules.mask.set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));
     coh_record(COH_DRAW, box);
     flush_flat(SITE_BEFORE_TEXTURED);

@@ -73,12 +73,12 @@ extern WideRules g_recorded_rules;
 const GpuShape* gl_recorded_shape(int op, const void* payload); // returns null if the record has no shape
 
 struct RecordedTriangle {
-    float x[3], y[3], depth[3]; // a depth of 0 is unknown
-    u32 look[6];                // its texture or color, regardless of its position
+    float x[3], y[3], depth[3]; // `depth` is 0 where it is unknown
+    u32 look[6];                // identifies the triangle's texture or color, wherever the triangle is
 };
 // Returns false if the record isn't a triangle.
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out);
-// These functions do the same for commands that don't come from the graphics chip.
+// Like gl_recorded_shape() and gl_recorded_triangle(), but for commands that don't come from the graphics chip.
 const GpuShape* gl_requested_shape(int op, const void* payload);
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
 // Returns the area that a fill, copy or upload writes to.
@@ -96,7 +96,7 @@ struct FrameGenerator {
     void (*capture)(int op, const void* payload, u32 bytes); // called before a record is executed
     // Returns true if the generator shows the picture itself, now or later.
     bool (*present)(const void* payload, u32 bytes, bool stale);
-    u64 (*tick)(u64 now_ns); // returns when it has to be called again, or 0
+    u64 (*tick)(u64 now_ns); // returns the time at which it has to be called again, or 0
     void (*release)();       // called when the emulation thread takes over drawing
     void (*boundary)();      // called on the emulation thread with each frame
     void (*end)();           // called on the emulation thread before the renderer ends

@@ -27,7 +27,7 @@ static struct {
     GLuint tex, fbo;
     int w, h;
 } s_stage;                            // holds the source of a copy until the copy is made
-static std::vector<u8> s_vertices[2]; // untextured, textured
+static std::vector<u8> s_vertices[2]; // vertices of the queued batches: untextured, textured
 
 static bool queue_wanted() {
     static const bool s_wanted = env_on("PSX_GL_WIDE_QUEUE", true);
@@ -54,7 +54,7 @@ void share_batch(const Batch& batch, const void* vertices, const VramRect& box) 
     queued.batch.first = int(store.size() / size);
     store.insert(store.end(), bytes, bytes + size * size_t(batch.count));
     s_queue.push_back(queued);
-    constexpr size_t LONGEST = 16 << 20; // bytes
+    constexpr size_t LONGEST = 16 << 20; // in bytes
     if (!queue_wanted() || store.size() > LONGEST) drain_queue();
 }
 
@@ -226,7 +226,7 @@ void copy_between_tiles(const VramCopy& c) {
             const VramRect in = part.clipped(vram_rect(-tile.xoff, 0, tile.width, VRAM_H));
             if (!in.valid()) return;
             begin_place(tile);
-            // From the tile's own pixels to those of the stage.
+            // Added to a position in the tile, these give the position in s_stage.
             const int from_x = (x - part.x0 - tile.xoff) * s, from_y = (y - part.y0) * s;
             draw_blit(tile, {s_stage.tex, 1, c.mask_set, c.mask_check, c.repeats(), c.stencil_waits()},
                       {{in, from_x, from_y, copy_repeat(c, 0)}});

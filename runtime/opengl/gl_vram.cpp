@@ -124,10 +124,12 @@ void gl_renderer_flush_cpu_uploads() {
 void pack_drawn(const VramRect& rect) {
     if (!g_gl.raster_ok || g_targets->only_shown || !g_targets->unpacked.has(rect)) return;
     drain_queue();
-    g_gl_uploads.show(); // uploads that the surface doesn't show yet would be overwritten
+    // Otherwise packing would overwrite uploads that the surface doesn't show yet.
+    g_gl_uploads.show();
     for (const VramRect& r : g_targets->unpacked.take(rect)) {
         coh_record(COH_PACK, r);
-        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // memory is exact while textures are replaced
+        // While textures are replaced, the VRAM in memory is exact, so its words are sent to the card.
+        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r);
     }
 }
 

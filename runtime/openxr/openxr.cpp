@@ -66,7 +66,7 @@ int psx_openxr_surface(const OpenXrSurface* surface) {
 
 int psx_openxr_input(OpenXrInput* out) {
     if (!out || out->size != sizeof *out) return 0;
-    psx_openxr_shutdown(); // without a session, nothing is pressed
+    psx_openxr_shutdown(); // resets the input, because nothing is pressed without a session
     *out = s_input;
     return 1;
 }

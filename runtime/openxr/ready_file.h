@@ -5,5 +5,5 @@
 
 #include "common/types.h"
 
-void openxr_ready_record_load_request(int slot, const char* error); // null if the state will be loaded
+void openxr_ready_record_load_request(int slot, const char* error); // `error` is null if the state will be loaded
 void openxr_ready_report_tick(u64 frame);                           // call once per frame

@@ -18,7 +18,7 @@ static bool matrix(const double (&q)[4], Matrix& m) {
     return true;
 }
 
-constexpr double FARTHEST = 65536; // guest units
+constexpr double FARTHEST = 65536; // highest scale and longest distance that are accepted, in guest units
 constexpr int FLIP[3] = {1, -1, -1};
 
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],

@@ -35,14 +35,15 @@ struct Capture {
 enum : size_t { LONGEST_PATH = 767, MOST_WAITING = 4, MOST_WAITING_BYTES = 64 << 20 };
 
 std::string s_path = "overlay_captures.json";
-CaptureHistory s_history; // only used by the writer while that runs
+CaptureHistory s_history; // must only be used by the writer thread while that runs
 std::thread s_writer;
 std::mutex s_lock;
 std::condition_variable s_changed;
 std::deque<Capture> s_waiting;
 bool s_writes, s_stops;
 std::atomic<bool> s_failed;
-u32 s_written, s_reported; // numbers of captures
+// Number of captures that were written so far, and at the last call of overlay_autocapture_tick().
+u32 s_written, s_reported;
 
 void write_all() {
     std::unique_lock lock(s_lock);

@@ -61,7 +61,7 @@ std::string capture_text(const std::vector<CapturedWindow>& windows) {
     return out + "\n]\n";
 }
 
-// FNV-1a with a basis of its own.
+// Returns a hash of the capture: FNV-1a with a basis of its own.
 u64 signature_of(const std::string& content) {
     u64 hash = 0x14650FB0739D0383;
     for (const char c : content) hash = (hash ^ u8(c)) * 0x100000001B3;

@@ -7,7 +7,7 @@
 
 static struct {
     bool suppressed, ignores_cdrom;
-    u32 rate; // while suppressed, only every `rate`th check is made, or none if 0
+    u32 rate; // while checks are suppressed, only every `rate`th one is made; none if `rate` is 0
     u32 budget;
     u64 calls, left_out;
     u64 last_cycle;

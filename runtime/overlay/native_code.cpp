@@ -19,16 +19,16 @@ struct NativeFunction {
     PsxCode code;     // null until its library is loaded
     Library* library; // null if compiled into the program
     enum { UNKNOWN, LOADED, OTHER } in_memory;
-    u32 generation; // of the function's memory at the last comparison
+    u32 generation; // generation of the function's memory when it was last compared
     bool blocked;
     u32 found;
     u32 agreed = 0; // how often the shadow diff (shadow.h) found no difference
 
     Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
 };
-// Sorted by address. Functions for the same address are in the order in which they are tried.
+// All functions, sorted by address. Functions for the same address are in the order in which they are tried.
 std::vector<NativeFunction> s_functions;
-std::vector<NativeFunction> s_added; // not in s_functions yet
+std::vector<NativeFunction> s_added; // functions that aren't in s_functions yet
 
 bool s_runs = true;
 std::vector<u32> s_blocked_addresses;

@@ -98,8 +98,8 @@ struct OverlayFunction {
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
 std::vector<OverlayFunction> overlay_loader_functions();
 
-// A function that the dispatcher got. While armed, the trace records each of them. The dispatcher asks again only when code has
-// changed.
+// A function that was returned to the dispatcher. While the trace is armed, it records each of these functions. The dispatcher
+// only asks for a function again when code has changed.
 struct OverlayEntry {
     u32 address, crc, frame;
 };
@@ -107,8 +107,8 @@ enum : u32 { OVERLAY_ENTRIES = 16384 };
 Ring<OverlayEntry>& overlay_loader_trace();
 
 struct OverlayCounters {
-    u64 functions = 0; // in all known libraries
-    u64 loaded = 0;    // of these, loaded, and equal to the code in memory when last compared
+    u64 functions = 0; // functions in all known libraries
+    u64 loaded = 0;    // functions that are loaded, and matched the code in memory when last compared
     u64 found = 0;     // functions returned to the dispatcher
     u64 unfit = 0;     // how often the dispatcher asked for an address whose functions couldn't run
     u64 compared = 0;  // how often code in memory was compared

@@ -20,7 +20,8 @@ static bool has_captures(const std::string& captures) {
 }
 
 static void warm_images() {
-    enum : u32 { DELAY_MS = 5000 }; // at first, start-up itself keeps the disk busy
+    // Libraries are only read in advance after this time, because start-up itself keeps the disk busy.
+    enum : u32 { DELAY_MS = 5000 };
     const char value = *env_text("PSX_OVERLAY_IMAGE_WARM");
     if (!value || !strchr("0Nn", value)) image_warm_start(overlay_library_paths(), DELAY_MS);
 }

@@ -38,7 +38,7 @@ struct ShadowRegisters {
     u32 gpr[32], hi, lo;
 };
 struct ShadowReport {
-    u64 divergences = 0;             // including those without a record
+    u64 divergences = 0;             // number of differences found, including those without a record
     std::vector<Divergence> records; // at most 16 for each address
     ShadowRegisters native = {}, interpreted = {};
 };

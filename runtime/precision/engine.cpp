@@ -52,7 +52,7 @@ int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int i
                          i64 x_num, i64 x_den, i32* x16, i32* y16) {
     const i64 depth = mac3 >> 12, x = mac1 >> 12, y = mac2 >> 12;
     if (shift != 12 || x_den <= 0 || depth <= 0) return 0;
-    constexpr i64 LIMIT = i64(1) << 43; // what the engine's sums can hold
+    constexpr i64 LIMIT = i64(1) << 43; // the engine's sums have 44 bits, including the sign
     const auto fits = [](i64 v) { return v >= -LIMIT && v < LIMIT; };
     int result = 1;
     if (ir1 != x || ir2 != y || depth > 0xFFFF) {

@@ -21,8 +21,8 @@ bool covers_word(Instruction i, u32 address) {
 
 const PGXPValue& register_note(u32 reg) { return note(g_pgxp_registers[reg]); }
 
-// Returns the number of a register's note. Drops the note if both halves of the word have changed: not all arithmetic is
-// reported.
+// Returns the number of a register's note. If both halves of the word have changed, the note is dropped, because not all
+// arithmetic is reported.
 u32 number_of(u32 reg, u32 live) {
     u32& number = g_pgxp_registers[reg];
     const PGXPValue& v = note(number);

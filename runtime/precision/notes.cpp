@@ -98,7 +98,8 @@ void pgxp_checkpoint_rollback() {
     std::ranges::copy(c.gpr, g_pgxp_registers);
     n.reg = c.reg;
     const bool incomplete = c.lossy || g_pgxp_words != c.words;
-    n.now = incomplete ? std::max(n.now, c.now) : c.now; // leftover notes mustn't become valid again
+    // After an incomplete rollback, newer notes may be left over. If the generation went back, they would become valid again.
+    n.now = incomplete ? std::max(n.now, c.now) : c.now;
     n.suppress = c.suppress;
     n.deferred_invalidate = c.deferred_invalidate;
     update_activity();
@@ -151,7 +152,7 @@ void update_watchers() {
 }
 
 int pgxp_set_cpu_mode(int on) {
-    if (on && !g_notes.cpu_mode) { // the exact values are out of date
+    if (on && !g_notes.cpu_mode) { // exact values are only kept up to date in CPU mode
         std::ranges::fill(g_notes.reg.gpr_s, PGXPScalar{});
         std::ranges::fill(g_notes.reg.gte_s, PGXPScalar{});
         std::ranges::fill(g_notes.reg.gtc_s, PGXPScalar{});

@@ -20,18 +20,18 @@ enum PgxpFlag : u16 {
 };
 
 struct PGXPValue {
-    i32 x16, y16; // 16.16 pixels
+    i32 x16, y16; // precise position in pixels, 16.16 fixed point
     u16 z, flags;
     u32 value;           // the guest word that the note belongs to
     u32 generation;      // generation of the note; 0 is never current
-    float projection[4]; // before the perspective division
+    float projection[4]; // the position before the perspective division
 };
 static_assert(sizeof(PGXPValue) == 36);
 
 // --- Switches ---
 void pgxp_set_enabled(int on);
 int pgxp_enabled();
-int pgxp_active(); // enabled and not suppressed
+int pgxp_active(); // returns whether notes are enabled and not suppressed
 // In CPU mode, notes also follow the processor's arithmetic, not only its moves.
 int pgxp_set_cpu_mode(int on);
 int pgxp_cpu_mode();
@@ -51,7 +51,7 @@ int pgxp_culling();
 // --- Invalidating notes ---
 void pgxp_invalidate_all();
 void pgxp_invalidate_word(u32 address);
-// Stops all notes until the matching end. Calls may be nested.
+// Suspends all notes until the matching call of pgxp_suppress_end(). Calls may be nested.
 int pgxp_suppress_begin();
 int pgxp_suppress_end();
 
@@ -102,8 +102,10 @@ int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16);
 int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16);
 int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
 
-// --- The GPU's side. x and y are the vertex as the GPU decoded it; address 0xFFFFFFFF: unknown ---
-// Returns 0 if only the integers are known, 1 for a precise position from the same place on the screen, 2 for the vertex's own.
+// --- The GPU's side ---
+// Finds the precise position of a vertex. `address` is where the guest has stored the vertex, or 0xFFFFFFFF if that is
+// unknown. `x` and `y` are the position as the GPU decoded it. Returns 2 if the vertex has a note of its own, 1 if the
+// position comes from a note for the same place on the screen, and 0 if only the rounded position is known.
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
 int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);
 float pgxp_get_unclamped_depth(u32 address, u32 word);
@@ -152,7 +154,7 @@ void pgxp_note_triangle(int precise_vertices);
 struct PGXPStoreRecord {
     u64 sequence;
     u32 frame, pc, address, value;
-    u8 kind, reg, was_current, reserved; // kind: the instruction's opcode
+    u8 kind, reg, was_current, reserved; // `kind` is the instruction's opcode
     u16 old_flags, new_flags;
     i32 new_x16, new_y16;
 };
@@ -174,7 +176,8 @@ struct PGXPMissRecord {
     u32 address;
     i32 live;
     u32 noted;
-    u8 flags, was_current, kind, reserved; // kind: 1 untracked, 2 another word, 3 half a position, 4 no depth
+    // `kind` is the reason for the miss: 1 untracked, 2 another word, 3 half a position, 4 no depth.
+    u8 flags, was_current, kind, reserved;
 };
 static_assert(sizeof(PGXPMissRecord) == 24);
 void pgxp_note_triangle_detail(const PGXPTriangleRecord* record);

@@ -11,8 +11,8 @@ struct Candidate {
     i64 at[2];
     bool loose[2];
     u16 depth;
-    bool beyond; // outside the screen's limits, as preserve_projection allows
-    int source;  // 0 none, 1 from the same place on the screen, 2 the vertex's own
+    bool beyond; // true if the position is outside the screen's limits, which preserve_projection allows
+    int source;  // 0 no note, 1 a note for the same place on the screen, 2 the vertex's own note
 };
 
 enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };

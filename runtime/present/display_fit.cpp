@@ -25,7 +25,8 @@ bool narrow_aspect(int width, int widest, int* num, int* den) {
     const bool wider = n > 0 && d > 0 && 3 * n > 4 * d;
     const i64 needed = wider ? width + 2 * ((4 * d + width * (3 * n - 4 * d)) / (8 * d)) : width;
     if (widest >= needed) return false;
-    const int w = 4 * std::max(widest - 1, width), h = 3 * width, common = std::gcd(w, h); // 4:3 at least
+    // The result is never narrower than 4:3.
+    const int w = 4 * std::max(widest - 1, width), h = 3 * width, common = std::gcd(w, h);
     *num = w / common;
     *den = h / common;
     return true;

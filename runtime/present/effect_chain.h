@@ -42,9 +42,9 @@ struct PfxPass {
     float scale = 1; // size of the result, relative to the output
     bool is_float = false;
     bool nearest = false;
-    // Runs for generated pictures, too. Otherwise they use this pass's result for the last real picture.
+    // If true, the pass also runs for generated pictures. If false, these use the pass's result for the last real picture.
     bool reruns = true;
-    bool screened = false; // lightens the window's picture instead of replacing it
+    bool screened = false; // true if the result lightens the window's picture instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
 

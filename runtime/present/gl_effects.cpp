@@ -41,7 +41,7 @@ static struct {
     float bloom, bloom_threshold = 0.55f;
     int aa;
     std::string user_path, user_status;
-    bool user_path_is_fixed; // set by the environment
+    bool user_path_is_fixed; // true if the environment has set the path, which then can't be changed
 } s_wanted;
 static struct { u64 bloom, aa, reused; } s_counts;
 
@@ -209,7 +209,7 @@ static void turn_off_failed(int index, const PfxPass& pass, const char* why) {
 // One run of a chain over a picture.
 struct Run {
     Slot& slot;
-    const WindowRect& where; // in the window
+    const WindowRect& where; // place of the picture in the window
     bool real;
     float seconds;
     GLuint picture; // copy of the window's picture, or 0 if there is none yet

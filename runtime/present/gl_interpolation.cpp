@@ -103,7 +103,8 @@ InterpolationCounts gl_renderer_interpolation_counts() {
 static WindowSize size_to_keep(const CapturedFrame& f) {
     const WindowSize full = {f.w * g_gl.out_scale, f.h * g_gl.out_scale};
     if (!g_gl.hiw) return full;
-    const WindowRect fit = fit_window_picture(f.is_43, f.part); // surfaces may be far larger than the window
+    // Surfaces may be far larger than the window. Frames are then kept at the size at which they are shown.
+    const WindowRect fit = fit_window_picture(f.is_43, f.part);
     return i64{fit.w} * fit.h < i64{full.w} * full.h ? WindowSize{fit.w, fit.h} : full;
 }
 

@@ -96,12 +96,12 @@ struct BetweenPictures {
 extern const BetweenPictures* g_between_pictures; // may be null
 
 // Pairs of pictures, one for each eye, that replace the guest's picture (runtime/render_pass/gl_stereo.cpp).
-struct EyePictures { // textures with `scale` x `scale` pixels for each of the console's
+struct EyePictures {
     GLuint tex[2];
-    int scale;
+    int scale; // each of the console's pixels is `scale` x `scale` pixels of the texture
 };
 struct StereoPresenter {
-    // Returns false if there are no such pictures for now.
+    // Gets the pair to show. Returns false if there is none for now.
     bool (*choose)(const PresentRequest& request, EyePictures* out);
     void (*forget)();
     void (*end)(); // called before the context is destroyed

@@ -174,7 +174,7 @@ bool gl_renderer_present_hold_last() {
     const WindowSize size = window_size();
     gl_reset_state();
     clear_window();
-    // The window may have another shape by now.
+    // The window's shape may have changed since the picture was kept.
     PictureSource held = whole_texture(s_hold.tex, s_hold.w, s_hold.h);
     held.from_window = true;
     draw_picture(held, display_fit(size.w, size.h, s_hold.w, s_hold.h), {.plain = true});

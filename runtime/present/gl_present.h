@@ -42,7 +42,7 @@ void gl_renderer_set_display_aspect(int num, int den);
 bool gl_renderer_fit_wide_aspect(int width, int* num, int* den);
 // Sets the picture around the game's, or removes it if `rgba` is null.
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h);
-bool gl_renderer_load_bezel(const char* path);           // does the same with an image file
+bool gl_renderer_load_bezel(const char* path);           // loads the picture around the game's from a file
 void gl_renderer_set_scanlines(bool on, float strength); // 0 to 1
 void gl_renderer_set_post_gamma(float gamma);            // 0.5 to 3
 void gl_renderer_set_fmv_filter(int filter);             // MovieFilter
@@ -58,8 +58,8 @@ struct PostEffects {
     int aa;
     u64 bloom_runs, aa_runs;
     u64 reused;                      // passes that didn't run again for generated pictures
-    std::string chain, chain_status; // the player's file, and whether it works
-    std::vector<PfxUniform> live;    // what psx_host_set_post_uniform set
+    std::string chain, chain_status; // path of the player's effect chain, and whether it could be loaded
+    std::vector<PfxUniform> live;    // uniforms that psx_host_set_post_uniform has set
 };
 PostEffects gl_renderer_post_effects();
 
@@ -72,8 +72,10 @@ int gl_renderer_present_thread_json(char* text, size_t size); // writes a JSON m
 // Shows more pictures than the guest draws, by blending the guest's pictures before and after them.
 void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
 void gl_renderer_set_interpolation_blend(int kind);
-void gl_renderer_set_interpolation_suspended(bool on); // call when the guest is paused or shows a movie, and afterwards
-void gl_renderer_set_interpolation_source(int source); // 1: only new pictures count as frames, 0: every vertical blank
+// Call with true when the guest is paused or shows a movie, and with false afterwards.
+void gl_renderer_set_interpolation_suspended(bool on);
+// Chooses what counts as a frame. 1: only new pictures. 0: every vertical blank.
+void gl_renderer_set_interpolation_source(int source);
 // Returns 1 if the last picture was shown until the guest's next frame was due. The call resets this.
 int gl_renderer_interpolation_owns_cadence();
 bool interpolation_runs(); // returns whether interpolation is on and not suspended
@@ -96,13 +98,14 @@ bool gl_renderer_present_rect_dirty(int x, int y, int w, int h); // returns whet
 
 struct GlPresentRecord {
     u32 frame, ms;
-    u8 kind;                         // 0 VRAM, 1 wide, 2 finished picture, 3 blank, 4 blended, 5 stereo
-    i16 x, y, w, h;                  // area of the source
-    i16 to_x, to_y, to_w, to_h;      // place in the window, from its lower left
-    u8 window_rgb[3], source_rgb[3]; // colors in the middle, with PSX_GL_PRESENT_PROBE=1
+    u8 kind;                    // 0 VRAM, 1 wide, 2 finished picture, 3 blank, 4 blended, 5 stereo
+    i16 x, y, w, h;             // area of the source
+    i16 to_x, to_y, to_w, to_h; // place in the window, from its lower left corner
+    // Colors in the middle of the window and of the source. Only recorded with PSX_GL_PRESENT_PROBE=1.
+    u8 window_rgb[3], source_rgb[3];
     u16 gl_error;
 };
-bool gl_renderer_pres_arm(); // starts recording; keeps the last 4,096
+bool gl_renderer_pres_arm(); // starts recording; the last 4,096 records are kept
 u64 gl_renderer_pres_total();
 // Returns 0 if the record isn't there yet, or isn't kept anymore.
 int gl_renderer_pres_get(u64 index, GlPresentRecord* out);

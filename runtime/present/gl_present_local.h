@@ -16,14 +16,15 @@ void picture_program_end();
 extern const char PRESENT_VERTEX[];
 void draw_whole_viewport();
 
-// A part of a texture. Each unit is `scale` of the texture's pixels; the whole texture is `extent` units large.
+// A part of a texture. Positions are in units of `scale` x `scale` texture pixels. The whole texture is extent_w x extent_h
+// units large.
 struct PictureSource {
     GLuint tex;
     float extent_w, extent_h;
     int x, y, w, h;
     int scale = 1;
-    bool is_vram = false;     // white may be less than 255, see vram_gain
-    bool from_window = false; // its first row is the lowest
+    bool is_vram = false;     // true if white may be less than 255 (vram_gain)
+    bool from_window = false; // true if the texture's first row is the lowest
 };
 // Returns the factor that makes white fully bright. With accurate blending, surfaces hold the console's 31 steps as multiples
 // of 8, so white is only 248.
@@ -37,8 +38,8 @@ struct PictureLook {
     Sampling sampling = SAMPLE_PLAIN;
     bool smooth_chroma = false;
     bool is_movie = false;
-    bool plain = false;   // without scanlines and gamma
-    bool blended = false; // drawn over the window's content, using alpha
+    bool plain = false;   // true to draw without scanlines and gamma
+    bool blended = false; // true to draw over the window's content, using alpha
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
 

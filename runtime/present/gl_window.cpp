@@ -19,7 +19,7 @@ namespace {
 
 struct Slot {
     GlTarget picture;
-    u32 generation; // how often its texture was created
+    u32 generation; // number of times that the slot's texture was created
 };
 // The present thread's own framebuffer for a slot, because contexts can't share framebuffers.
 struct SlotView {
@@ -30,7 +30,7 @@ struct SlotView {
 } // namespace
 
 static struct {
-    int wanted_slots; // 0 for no present thread
+    int wanted_slots; // number of slots for the present thread; 0 if there is none
     bool runs;
     SDL_GLContext context;
     SDL_Window* hidden_window;

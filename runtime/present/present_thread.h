@@ -9,7 +9,7 @@ constexpr int PT_SLOTS = 4;
 struct PtConfig {
     int slots;                                            // 2 to 4
     bool (*bind)(void* context, bool on);                 // makes the present thread's graphics context current, or releases it
-    u64 (*present)(void* context, int slot, u64 payload); // shows the slot; its result is kept for pt_submit
+    u64 (*present)(void* context, int slot, u64 payload); // shows the slot's picture; the result is kept for pt_submit
     void (*release)(void* context, u64 result);           // frees a result that pt_submit hasn't returned; may be null
     void* context;
 };

@@ -5,11 +5,12 @@
 
 enum VideoBackend { VIDEO_SOFTWARE = 1, VIDEO_OPENGL, VIDEO_VULKAN };
 
-// --- For presenters: compose just before showing a picture, present right after ---
-// Sizes that aren't known are 0.
+// --- For presenters ---
+// Must be called just before a picture is shown. Sizes that aren't known are 0.
 void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w, int window_h, int output_w,
                                  int output_h);
-void psx_video_telemetry_present(int status); // `status` is 0 if the picture couldn't be shown
+// Must be called right after a picture was shown. `status` is 0 if that has failed.
+void psx_video_telemetry_present(int status);
 void psx_video_telemetry_present_at(int status, u64 time_us);
 
 // --- How evenly pictures were shown ---

@@ -27,34 +27,37 @@ struct GpuBackend {
     void (*vram_transfer_out)(int x, int y, int w, int h, u16* dst);
     // Wide surfaces. Each display buffer has a canvas that is wider than the console's picture. `key` is the buffer's x in
     // VRAM.
-    void (*wide_configure)(int width, int margin); // off if `width` is 0 or less
+    void (*wide_configure)(int width, int margin); // turns wide surfaces off if `width` is 0 or less
     void (*wide_set_view)(int enabled, int shift, int pad_left, int pad_right);
     void* (*wide_set_target)(int key);
     void (*wide_disable_target)();
     void (*wide_clear)(int key, int y, int h, u16 color);
-    void (*wide_clear_margins)(int key, int y, int h, u16 color, int sides); // bit 0 left, bit 1 right
+    void (*wide_clear_margins)(int key, int y, int h, u16 color, int sides); // in `sides`, bit 0 is left and bit 1 is right
     u32 (*render_wide_display)(u32* out, u32 pitch, int key, int y, int h);
     u32 (*wide_dump_full)(u32* out, u32 capacity, int* width, int* height, int key);
     void (*hd_texture_note)(int op, int a, int b, int c, int d, int e, int f);
     void (*vram_upload_open)(int open);
-    void (*wide_feedback_rect)(int key, int sx, int sy, const GpuShape& rect); // with texels from the canvas for `key`
+    // Draws `rect` with texels from the canvas for `key`.
+    void (*wide_feedback_rect)(int key, int sx, int sy, const GpuShape& rect);
 };
 // clang-format on
 
 extern const GpuBackend SW_BACKEND;
 
 struct ProjectedVertex {
-    double x, y, w; // VRAM position times w, and w; the near plane is at 1
+    double x, y, w; // position in VRAM multiplied by w, and w itself; the near plane is at w = 1
     double u, v;
     double r, g, b; // 0 to 1
 };
 // Optional operations beyond the console's own; a renderer has all of them or none.
 struct GpuBackendExtras {
-    int (*select_texture_bank)(u32 bank);           // for the textured draws that follow, or 0 for none
-    int (*select_texture_bank_live_clut)(u32 bank); // the same, with palettes from VRAM
+    // Selects a texture bank for the textured draws that follow, or none if `bank` is 0.
+    int (*select_texture_bank)(u32 bank);
+    // Selects a texture bank, but takes the palettes from VRAM.
+    int (*select_texture_bank_live_clut)(u32 bank);
     void (*note_wide_triangle_recovery)(int kept);
     int (*wants_depth)();     // returns whether the renderer uses vertices' depths now
-    int (*draws_projected)(); // returns whether the function below works now
+    int (*draws_projected)(); // returns whether draw_projected_triangle works now
     void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // ignores the shape's corners
 };
 
@@ -65,7 +68,8 @@ int gr_backend();                    // returns the renderer that is really in u
 const GpuBackendExtras* gr_extras(); // returns null if the renderer has none
 void gr_refresh_backend();           // call after the selected renderer has changed its table
 void gr_init(u16* vram);
-// Call before accessing the VRAM passed to gr_init without the functions below.
+// Waits until the software renderer has drawn everything. Must be called before accessing VRAM directly instead of through the
+// functions below.
 void gr_finish();
 
 // --- Settings ---

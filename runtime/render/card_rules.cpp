@@ -114,7 +114,7 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     // pixel has a single color, so the color changes between the left or upper edges of the pixels at the ends.
     struct Cut {
         bool second_end;
-        float reached; // where in that end's pixel, from 0 to 1
+        float reached; // position of the cut within that end's pixel, from 0 to 1
     };
     const bool back = along < 0;
     const Cut cuts[] = {{false, back ? 1.0f : 0.0f}, {!back, 0}, {true, back ? 0.0f : 1.0f}};
@@ -178,7 +178,7 @@ std::array<float, 4> copy_repeat(const VramCopy& copy, int left) {
 }
 
 bool PendingCopies::add(VramCopy copy, int columns) {
-    constexpr size_t MOST = 64; // looking through more costs more than it saves
+    constexpr size_t MOST = 64; // comparing with more copies would cost more than it saves
     if (!copies_.empty()) {
         const VramCopy& last = copies_.back();
         copy.left = last.left + last.w;
@@ -215,7 +215,7 @@ bool TwoPassTriangles::side_separates(const Triangle& a, const Triangle& b) {
 }
 
 bool TwoPassTriangles::add(const Triangle& triangle) {
-    constexpr size_t MOST = 64; // looking through more costs more than it saves
+    constexpr size_t MOST = 64; // comparing with more triangles would cost more than it saves
     if (triangles_.size() == MOST) return false;
     for (const Triangle& other : triangles_)
         if (!side_separates(other, triangle) && !side_separates(triangle, other)) return false;

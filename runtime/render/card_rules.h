@@ -81,7 +81,7 @@ std::array<float, 4> copy_repeat(const VramCopy& copy, int left);
 // Pending copies that are made together: first all sources are read, side by side, then all destinations are written.
 class PendingCopies {
 public:
-    // Returns false if the pending copies have to be made first. `columns` is the room for all sources.
+    // Returns false if the pending copies have to be made first. `columns` is the width that all sources may take up together.
     bool add(VramCopy copy, int columns);
     // Removes and returns all copies. They don't overlap, and have the same mask options.
     std::vector<VramCopy> take();
@@ -152,7 +152,9 @@ public:
 
 private:
     struct Corner {
-        double x, y; // double, so that products are exact: 0 for corners that two triangles share
+        // Doubles, so that the products in side_separates() are exact. They must be exactly 0 for corners that two triangles
+        // share.
+        double x, y;
     };
     using Triangle = std::array<Corner, 3>;
     bool add(const Triangle& triangle);

@@ -9,13 +9,15 @@ void CardUploads::add(const VramRect& rect) {
 void CardUploads::send() {
     const u16* memory = card_.memory();
     if (waiting_.rects().empty() || !memory) return;
-    card_.finish(); // earlier draws belong below the upload, and used the old textures
+    // Pending draws have to be finished first. They are below the upload, and use the old textures.
+    card_.finish();
     aside_.clear();
     const std::vector<VramRect> rects = waiting_.take();
     const bool sent = card_.send(rects, memory, 0);
     for (const VramRect& r : rects) {
         if (unshown_.full()) show();
-        (sent ? unshown_ : waiting_).add(r); // perhaps there is room later
+        // If the card had no room for the words, the area keeps waiting, and is sent again later.
+        (sent ? unshown_ : waiting_).add(r);
     }
 }
 
@@ -37,15 +39,15 @@ TexelsMoved CardUploads::before_showing(const VramRect& texels, const VramRect& 
     TexelsMoved moved;
     if (card_.shows_texels() && put_aside(texels, &moved.texels) && put_aside(palette, &moved.palette)) return moved;
     send();
-    room_ = unsent_ = {}; // the pending batch, which needed the extra rows, has been drawn
+    room_ = unsent_ = {}; // the extra rows are free, because the batch that needed them has been drawn
     return {};
 }
 
 // Puts the pending words of these texels into the card's extra rows, unless they are there already, and sets *moved. Returns
 // false if there are too many texels, or if not all of them are pending uploads.
 bool CardUploads::put_aside(const VramRect& shown, WordsMoved* moved) {
-    constexpr int LARGEST = 64 * 256; // words: a page of 16 colors
-    constexpr size_t MOST = 256;      // entries, which all have to be searched
+    constexpr int LARGEST = 64 * 256; // in words; the size of a texture page with 16 colors
+    constexpr size_t MOST = 256;      // most entries in aside_, because all of them have to be searched
     if (!waiting_.overlaps(shown)) return true;
     const auto known = std::find_if(aside_.rbegin(), aside_.rend(), [&](const Aside& a) { return a.rect.has(shown); });
     if (known != aside_.rend()) {

@@ -54,6 +54,6 @@ private:
     VramUploads unshown_; // areas whose words the card has, but doesn't show in its surfaces yet
     std::vector<Aside> aside_;
     std::vector<u16> words_; // all words that were put aside
-    // Areas of words_: the room that is left in its lowest rows, and what the card still lacks.
+    // Areas of words_: `room_` is what is left of the last rows in use, and `unsent_` is what the card doesn't have yet.
     VramRect room_, unsent_;
 };

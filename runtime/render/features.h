@@ -54,12 +54,12 @@ struct GpuFineDrawing {
     int (*set_texture_window_batching)(int on);
     // Copies the 4:3 middle of wide pictures instead of drawing it twice.
     int (*set_wide_fast)(int on);
-    // Precise geometry
-    int (*set_depth)(int on); // hides what is behind other things
+    // The functions below belong to precise geometry.
+    int (*set_depth)(int on); // turns on a depth buffer, which hides what is behind other things
     // If the mean depth rises by at least this much from one triangle to the next, a new picture has begun.
     void (*set_depth_threshold)(float rise);
     int (*set_color_perspective)(int on);
-    int (*set_seam)(int mode); // 0 off, 1 fine, 2 wide
+    int (*set_seam)(int mode); // closes the seams between triangles: 0 off, 1 fine, 2 wide
 };
 
 // --- The finished picture ---
@@ -67,7 +67,7 @@ enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };
 enum PostAa { POST_AA_OFF, POST_AA_FXAA, POST_AA_FXAA_HQ };
 struct GpuEffects {
     void (*set_scanlines)(bool on, float strength); // 0 to 1
-    bool (*load_bezel)(const char* path);           // an image around the picture
+    bool (*load_bezel)(const char* path);           // loads an image that surrounds the picture
     void (*set_movie_filter)(int filter);
     void (*set_movie_chroma_smoothing)(bool on);
     void (*set_bloom)(float strength); // 0 to 2
@@ -106,7 +106,7 @@ struct GpuLiveScale {
     int (*can_change)();
     // Sets the scale and the ceiling. Returns the new scale, or 0 if nothing changed.
     u32 (*set)(int scale);
-    // Returns the highest scale, or 0 if the scale can't change.
+    // Turns dynamic resolution on or off. Returns the highest scale, or 0 if the scale can't change.
     int (*set_dynamic)(int on);
     // Changes the scale, up to the ceiling. Returns 1 if the scale is `level`, or soon will be.
     int (*step_now)(int level);
@@ -121,7 +121,8 @@ enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD };
 struct GpuInterpolation {
     void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
     void (*set_blend)(int kind);
-    void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
+    // Chooses what counts as a frame. 1: only new pictures. 0: every vertical blank.
+    void (*set_source)(int source);
     // Returns 1 if the last picture was shown until the guest's next frame was due. The call resets this.
     int (*owns_cadence)();
 };
@@ -141,8 +142,8 @@ struct GpuFrameGeneration {
 // --- Texture replacement ---
 struct GpuTextureSource; // texture_source.h
 struct GpuTextures {
-    void (*set_source)(const GpuTextureSource* source); // must stay valid, or null for none
-    void (*replace)(int on);                            // 1: replaces textures, which needs an exact copy of VRAM in memory
+    void (*set_source)(const GpuTextureSource* source); // `source` must stay valid; null for none
+    void (*replace)(int on);                            // turns replacement on or off; it needs an exact copy of VRAM in memory
     void (*forget)();                                   // drops the pictures that are on the card
     void (*sync)(const char* why);                      // stops the render thread's queries until the next frame
     int (*banks_supported)();

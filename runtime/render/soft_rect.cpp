@@ -61,7 +61,7 @@ void soft_rectangle(const GpuShape& shape) {
                            Pair{0, double(rows) * area.w});
         painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, first.x, first.y, beyond.x, beyond.y);
 
-        constexpr int FRACTION = 48; // leaves room for differences of more than 255 texels
+        constexpr int FRACTION = 48; // number of fractional bits, which leaves room for differences of more than 255 texels
         const auto fixed = [](double texels) { return u64(i64(texels * double(i64(1) << FRACTION))) << (56 - FRACTION); };
         const u64 step = fixed(double(columns) / area.w), step_down = fixed(double(rows) / area.h);
         const u64 left = fixed(start[0] + NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0)), top = fixed(start[1] + NUDGE);

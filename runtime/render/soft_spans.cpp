@@ -18,7 +18,7 @@ constexpr int OPAQUE = 4; // follows the four blending modes
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
-    decltype(Painter::sample) sample[3]; // by the number of the texture's colors
+    decltype(Painter::sample) sample[3]; // one function for each number of colors that a texture can have
     const Paint* paint[SOURCES][2];      // by source and mask test; each entry points to one function per blending mode
 };
 
@@ -67,7 +67,8 @@ struct FewColors {
         const auto byte = [&](int i) { return char(bytes[at[i] / 8]); };
         const __m128i pairs = _mm_setr_epi8(byte(0), byte(1), byte(2), byte(3), byte(4), byte(5), byte(6), byte(7), byte(8),
                                             byte(9), byte(10), byte(11), byte(12), byte(13), byte(14), byte(15));
-        const auto odd = [&](int i) { // bit 2 of four positions
+        // Returns bit 2 of four positions. It is set if the texel is in the upper half of its byte.
+        const auto odd = [&](int i) {
             return _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at + i)), _mm_set1_epi32(4));
         };
         const __m128i upper_half =

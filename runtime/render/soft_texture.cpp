@@ -31,7 +31,8 @@ TexelRange TexelAxis::shown() const {
 }
 
 TexelRange TexelAxis::filtered() const {
-    const bool whole = area && right % area == 0 && down % area == 0; // only then is it clear which end belongs to the neighbor
+    // Only if the coordinate changes by whole texels is it clear which end belongs to the neighboring primitive.
+    const bool whole = area && right % area == 0 && down % area == 0;
     return whole ? all.towards(direction()) : direction() < 0 ? all.towards(1).towards(-1) : all.towards(1);
 }
 

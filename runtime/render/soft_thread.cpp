@@ -45,7 +45,7 @@ template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATIO
 
 namespace {
 
-struct Transfer { // the pixels follow
+struct Transfer { // the transfer's pixels follow this struct in the record
     CarryOut carry_out;
     int x, y, w, h;
 };
@@ -101,7 +101,8 @@ static constexpr GpuBackend TABLE = {
 const GpuBackend* soft_thread_start() {
     constexpr u64 RING_BYTES = 1 << 20;
     constexpr int FRAMES_AHEAD = 1; // has no effect, because the ends of frames aren't recorded
-    constexpr int LOOKS = 50;       // the guest often draws nothing for long
+    // The thread soon stops checking for work and sleeps, because the guest often draws nothing for long.
+    constexpr int LOOKS = 50;
     const auto execute = [](void*, const RtRecordHeader*, const void* payload) {
         (*static_cast<const CarryOut*>(payload))(payload);
     };

@@ -73,9 +73,10 @@ struct TexelAxis {
     i64 right, down, area;
     bool perspective;
 
-    int direction() const;       // 1 if it grows, -1 if it shrinks, 0 if it does both or neither
-    TexelRange shown() const;    // texels that the console shows
-    TexelRange filtered() const; // texels that filters may sample, which excludes those of neighboring primitives
+    int direction() const;    // returns 1 if the coordinate grows, -1 if it shrinks, 0 if it does both or neither
+    TexelRange shown() const; // returns the texels that the console shows
+    // Returns the texels that filters may sample, without those of neighboring primitives.
+    TexelRange filtered() const;
     // Returns the offset to add to the coordinate if each console pixel is drawn as `scale` pixels. The console shows the
     // nearest texel, so the offset is half a texel. At higher scales, the last of these pixels must still show that texel, or
     // the neighboring texture would appear at the end. Steps are clamped to half a texel, which is enough.

@@ -6,7 +6,7 @@
 
 // Which parts of a picture are see-through when the game draws with blending. The shader uses the same numbers.
 enum GpuHdTextureMode : i32 {
-    HD_TEXTURE_AS_PAGE = 1, // the same as in the game's texture
+    HD_TEXTURE_AS_PAGE = 1, // the same parts as in the game's texture
     HD_TEXTURE_OPAQUE,      // nothing is see-through
     HD_TEXTURE_BY_ALPHA,
     HD_TEXTURE_COMPOSED, // pixels with an alpha below 1

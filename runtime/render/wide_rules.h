@@ -12,9 +12,11 @@ struct WideRules {
     u8 backdrop = 0;        // 0: isn't a backdrop; 1: stretched as a whole; 2: only the part beyond the middle is stretched
     bool tagged = false;    // a mod, a plugin or translated code has tagged the primitive
     bool shows_vram = true; // the middle of the wide picture is the same as the console's picture
-    i16 stretch_percent = 0, edge_percent = 0; // 0 stretches to the picture's width
-    i16 slack = 24;                            // if by_phase is false: how far backdrops may reach beyond the console's picture
-    i16 shift = 0;                             // columns by which primitives are moved to the right in the wide picture
+    // Factor in percent by which backdrops are stretched. If it is 0, they fill the picture's width. Backdrops that are only
+    // stretched beyond the middle use edge_percent instead, unless that is 0.
+    i16 stretch_percent = 0, edge_percent = 0;
+    i16 slack = 24; // if by_phase is false: how far backdrops may reach beyond the console's picture
+    i16 shift = 0;  // columns by which primitives are moved to the right in the wide picture
 };
 extern WideRules g_wide_rules;
 

@@ -11,7 +11,7 @@ static void (*s_refused)();
 struct Registers {
     u32 first, last; // physical addresses
     int store;       // a DroppedStore, or STORE_IS_ALLOWED
-    bool readable;   // reading doesn't change a device that isn't restored
+    bool readable;   // true if reads are allowed, because they don't change a device that isn't restored
 };
 static const Registers REGISTERS[] = {
     {0x1F801040, 0x1F80105F, DROP_OTHER, false},      // serial port

@@ -12,7 +12,7 @@ int render_pass_mmio_class(u32 physical, u32 value, u32 size);
 extern u64 g_render_pass_dropped_writes[DROP_CLASSES];
 struct RefusedRead {
     u64 count;
-    u32 address, size; // of the last refused read
+    u32 address, size; // address and size of the last refused read
 };
 extern RefusedRead g_render_pass_refused_read;
 

@@ -8,7 +8,7 @@ struct EyePass {
     int eye;
     bool projective; // uses the mods' own projection, if they have set one
     // --- Results ---
-    u64 cycle, hash; // at the beginning of the pass
+    u64 cycle, hash; // guest cycle and hash of the machine at the beginning of the pass
     GteRenderView view;
     u64 checkpoint_bytes; // 0 if the other eye's checkpoint was used again
     const char* failure;  // null if the picture was taken

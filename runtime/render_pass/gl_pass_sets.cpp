@@ -86,7 +86,7 @@ static const char* open_set(const VramRect& rect, u32 period) {
     const CapturedFrame& f = now.frame;
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    const int top = display.pad_top; // these lines are cut off
+    const int top = display.pad_top; // number of lines that are cut off at the top
     if (top + f.h > rect.height() || (f.path == PATH_VRAM && f.w > rect.width())) return "capture_size";
     if (now.w != f.w * g_gl.out_scale || now.h != f.h * g_gl.out_scale) return "capture_size";
     if (!pass_set_room(now.w, now.h)) return "generation_slot_cap";

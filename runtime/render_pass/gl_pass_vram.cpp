@@ -58,7 +58,7 @@ struct KeptRect {
     u16* pixels;
     size_t room; // number of pixels that `pixels` has room for
 };
-enum { MOST_KEPT = 65 }; // the first one is the pass's own rectangle
+enum { MOST_KEPT = 65 }; // most rectangles that can be saved; the first one is the pass's own
 static KeptRect s_kept[MOST_KEPT];
 static PassRect s_rects[MOST_KEPT];
 static int s_count;

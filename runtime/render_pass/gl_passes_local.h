@@ -29,8 +29,9 @@ int pass_note_begin(int w, int h, const char* reason);
 void pass_flush(); // finishes all drawing that is still pending
 // Restores VRAM. If `keeps_picture` is true, the surfaces keep what the pass drew into its rectangle.
 void pass_vram_put_back(bool keeps_picture = false);
-void pass_vram_end();   // frees the memory for saved parts of VRAM
-bool pass_is_refused(); // because of gl_renderer_pass_force_refuse() or the environment
+void pass_vram_end(); // frees the memory for saved parts of VRAM
+// Returns whether all passes are refused, because of gl_renderer_pass_force_refuse() or the environment.
+bool pass_is_refused();
 
 extern u32 g_pass_allocations; // number of textures created so far
 extern PassCounts g_pass_counts;

@@ -14,7 +14,7 @@
 static struct StereoPair {
     GlTarget eyes[2];
     PassRect rect;
-    u32 captured; // one bit per eye
+    u32 captured; // eyes whose pictures have been taken, one bit each
     u64 serial, guest_cycle;
     GteRenderView views[2];
 } s_pairs[2];

@@ -19,12 +19,13 @@ struct RenderPassPlanInput {
 // number of pictures that the display will show in that time.
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates);
 
-// --- Which to show at a moment of the span, 1 being its end ---
-// Selects the two pictures around this moment, and how far the moment is from the first to the second. If `hold` is true, only
-// the first picture is selected. Returns false if the span ended long ago.
+// --- Choosing which pictures to show ---
+// Selects the two pictures around the moment `pos` of the span, which is 0 at the beginning and 1 at the end. Also returns how
+// far the moment is from the first picture to the second. If `hold` is true, only the first picture is selected. Returns false
+// if the span ended long ago.
 bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t);
 
-// --- Sets of pictures are used in turn ---
+// --- Choosing a set of pictures ---
 // Returns the oldest set in the mask, or -1 if the mask is empty.
 int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count);
 // Returns the set to fill next. This is never the set that is shown, and only a set in use if all the others are in use, too.

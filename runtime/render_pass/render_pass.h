@@ -8,7 +8,7 @@
 
 enum RenderPassKind { PASS_PICTURE, PASS_EYE, PASS_LOCAL_VIEW };
 int transaction_status(int kind);
-void render_pass_allow_netplay(bool on); // only until the session ends
+void render_pass_allow_netplay(bool on); // allows render passes in netplay, until the session ends
 
 // Runs a render pass. Returns 1 if its picture was taken.
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);

@@ -26,8 +26,10 @@ enum StereoBudgetSource : u32 { STEREO_BUDGET_PERIOD, STEREO_BUDGET_MOD, STEREO_
 // Counts since the session began.
 struct RenderStereoStats {
     u64 attempts, pairs, refused, failed, sheds;
-    u64 last_pair, last_cycle;        // the attempt that was published last, and its guest cycle
-    u64 eye_cycles[2], eye_hashes[2]; // when the eyes' passes began; there are only hashes with PSX_RENDER_PASS_VERIFY=1
+    u64 last_pair, last_cycle; // number of the last published attempt, and its guest cycle
+    // Guest cycle and hash of the machine at the beginning of each eye's pass. The hashes are only computed with
+    // PSX_RENDER_PASS_VERIFY=1.
+    u64 eye_cycles[2], eye_hashes[2];
     GteRenderView eye_views[2];
     double last_ms, average_ms;
     i32 eye;             // the eye that is being drawn, or -1

@@ -43,7 +43,7 @@ static void psx_soft_exit_handler(int number) {
     s_exit_asked = 1;
     if (s_exit_begun) return;
     give_time(PATIENCE_SECONDS);
-    if (s_exit_begun) give_time(0); // the exit has just begun on another thread
+    if (s_exit_begun) give_time(0); // another thread has just begun the exit, which may take any time
 }
 
 static void second_has_passed(int) {

@@ -24,7 +24,7 @@ struct FreezeDumpPolicy {
     u32 written, failed, suppressed;
     u32 quiet;     // number of healthy samples since the last bad one
     int episode;   // WedgeKind of the current problem, or WEDGE_NONE
-    int in_flight; // a file is being written
+    int in_flight; // WedgeKind of the file that is being written, or WEDGE_NONE
     struct {
         u32 failures;
         bool done;

@@ -85,10 +85,13 @@ static bool follows_call(u64 address) {
 #else
 static bool follows_call(u64 address) {
     const u8* next = reinterpret_cast<const u8*>(address);
-    if (next[-5] == 0xE8 || (next[-6] == 0xFF && next[-5] == 0x15)) return true; // to a fixed address; through a table
-    if (next[-4] == 0xFF && (next[-3] & 0xF8) == 0x50) return true;              // through a record, near its start
+    // A call to a fixed address, or through a table.
+    if (next[-5] == 0xE8 || (next[-6] == 0xFF && next[-5] == 0x15)) return true;
+    // A call through a pointer near the start of a record.
+    if (next[-4] == 0xFF && (next[-3] & 0xF8) == 0x50) return true;
     const u8 operand = next[-2] & 0xF8;
-    return next[-3] == 0xFF && (operand == 0xD0 || operand == 0x10); // through a register; a record's first field
+    // A call through a register, or through the first field of a record.
+    return next[-3] == 0xFF && (operand == 0xD0 || operand == 0x10);
 }
 #endif
 

@@ -36,9 +36,9 @@ struct Totals {
 struct {
     bool on;
     int reference_lines;
-    DynresController load; // decides while the emulation thread draws
-    DynrtController cost;  // decides while a render thread draws
-    bool by_cost;          // true if `cost` decides, false if `load` does
+    DynresController load; // the controller that is used while the emulation thread draws
+    DynrtController cost;  // the controller that is used while a render thread draws
+    bool by_cost;          // true if `cost` is used, false if `load` is
     Totals last;           // totals at the last frame; `at` is 0 before the first frame
     u64 waited_ns;         // how long the frame loop has waited since it began
     u64 steps_ns;          // time spent on changing the level since the frame loop began
@@ -47,7 +47,7 @@ struct {
         double ms;
     } step;
     Totals traced;  // totals at the last decision
-    double pause_s; // requested by dynres_pause
+    double pause_s; // length of the pause that dynres_pause has requested
     bool game_started;
     int window_w, window_h;
     const char* reason; // reason of the last pause, or "" if there is none
@@ -60,7 +60,8 @@ double now_s() { return seconds(monotonic_ns()); }
 
 ResolutionLevels& levels() { return g_dynres.by_cost ? g_dynres.cost.levels : g_dynres.load.levels; }
 DynresStats scale_stats() {
-    DynresStats stats = {}; // stats() doesn't stop the render thread, unlike other reports
+    // The scale is read from stats(), because other reports would stop the render thread.
+    DynresStats stats = {};
     if (const GpuLiveScale* renderer = gr_features().live_scale) renderer->stats(&stats);
     return stats;
 }

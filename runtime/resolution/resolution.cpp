@@ -11,7 +11,8 @@
 #include <algorithm>
 
 static ResolutionRules s_rules;
-static int s_dynamic_maximum; // the resolution at the start, if it was adapted; otherwise 0
+// The requested resolution at the start if it was dynamic, otherwise 0. If the player selects it again, it is dynamic again.
+static int s_dynamic_maximum;
 
 int resolution_wanted() { return s_rules.wanted; }
 int resolution_supersample() { return s_rules.supersample; }

@@ -8,8 +8,8 @@
 
 // --- Start-up: settings of the title and the environment; requests are lines or IrLines (config/runtime_config.h) ---
 struct ResolutionRules {
-    int wanted = 0, supersample = 1000; // as requested at start-up
-    bool dynamic = false;               // `wanted` is only the maximum; IR_AUTO is always dynamic
+    int wanted = 0, supersample = 1000; // requested resolution, and supersampling in thousandths
+    bool dynamic = false;               // the resolution may drop below `wanted`; IR_AUTO is always dynamic
     int reference_lines = 240;          // height of the title's own picture
     int match_max_lines = 0;            // limit for the display's lines; 0 means no limit
     int dynamic_min = 720;
@@ -27,7 +27,7 @@ int resolution_reference_lines(); // height of the title's own picture
 // --- The driver of dynamic resolution ---
 void dynres_tick();                // call once per guest frame
 void dynres_note_wait(u64 ns);     // call with the time that the frame loop has waited for a frame
-void dynres_pause(double seconds); // ignores measurements for that long
+void dynres_pause(double seconds); // ignores measurements for that many seconds
 
 // --- For debuggers ---
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling);

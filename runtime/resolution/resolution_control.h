@@ -7,14 +7,14 @@
 struct DynresParams {
     double window_s = 0.5;    // length of a measurement
     double late_factor = 1.1; // frames that take longer than this many periods are late
-    double busy_load = 0.9;   // step down at this load if busy_late_frames were late as well
+    double busy_load = 0.9;   // load at which the level is lowered if busy_late_frames were late as well
     int busy_late_frames = 2; // number of late frames in a window
-    double overload = 0.92;   // step down after two windows at this load
+    double overload = 0.92;   // load at which the level is lowered after two windows
     double down_target_load = 0.8;
     double down_spacing_s = 2;
     int down_urgent_late = 6; // with this many late frames, a step down doesn't wait for down_spacing_s
     double undo_delay_s = 1;
-    double up_load = 0.75; // highest load that may be predicted for the next level before a step up
+    double up_load = 0.75; // the level is raised if the load predicted for the next one is at most this
     double up_credit_s = 3;
     double up_spacing_after_up_s = 3, up_spacing_after_down_s = 5;
     double step_cost_s = 0.004; // initial estimate of how long a change of level takes
@@ -51,5 +51,5 @@ void dynres_init(DynresController& c, const DynresParams& params, int floor, int
 // Returns the level to use from now on.
 int dynres_sample(DynresController& c, double now, const DynresSample& sample);
 void dynres_hold(DynresController& c, double now, double seconds); // makes no decisions for that many seconds
-int dynres_force(DynresController& c, int level);                  // 0 lets the controller choose again
+int dynres_force(DynresController& c, int level);                  // a level of 0 lets the controller choose again
 void dynres_note_step_cost(DynresController& c, double seconds);

@@ -41,7 +41,7 @@ struct LevelProbe {
 struct ResolutionLevels {
     LevelParams params;
     int floor, ceiling, level;
-    int forced; // 0 if the controller may choose
+    int forced; // level that was forced; 0 if the controller may choose
     double scaled_share;
     double entered_at[HIGHEST_LEVEL + 1]; // time of the last step up to each level
     double up_blocked_until[HIGHEST_LEVEL + 1], relapse_block[HIGHEST_LEVEL + 1];
@@ -53,11 +53,11 @@ struct ResolutionLevels {
     double up_credit;      // seconds during which the next level would have fitted
     LevelProbe probe;
     u64 downs, ups, undos, relapses, windows, held_windows;
-    const char* last_reason; // a constant text
+    const char* last_reason; // reason for the latest decision; a string literal
 };
 
 void levels_init(ResolutionLevels& l, const LevelParams& params, int floor, int levels, int start);
-int levels_force(ResolutionLevels& l, int level); // 0 lets the controller choose again
+int levels_force(ResolutionLevels& l, int level); // a level of 0 lets the controller choose again
 double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
 

@@ -76,7 +76,7 @@ void StateHistory::put_within_block(const u8* data, size_t size) {
 }
 
 void StateHistory::put(const void* data, size_t size) {
-    constexpr size_t LEAP = 16 * BLOCK; // compared at once, because most memory doesn't change
+    constexpr size_t LEAP = 16 * BLOCK; // number of bytes to compare at once, because most memory doesn't change
     const size_t end = (position_ + size + BLOCK - 1) / BLOCK * BLOCK;
     if (end > latest_.bytes.size()) latest_.bytes.resize(end);
     const u8* from = static_cast<const u8*>(data);
@@ -132,7 +132,7 @@ std::span<const u8> StateHistory::look_back(size_t steps) {
         view_steps_ = 0;
         has_view_ = true;
     }
-    // Returns the difference between that state and the one before it.
+    // Returns the difference between the state that is `newer_steps` steps back and the one before it.
     const auto difference = [this](size_t newer_steps) -> Difference& {
         return differences_[differences_.size() - 1 - newer_steps];
     };

@@ -41,7 +41,7 @@ private:
         Bytes packed;
         const Bytes& finished();
     };
-    // A whole number of blocks. Bytes after the end of the state are left over from other states.
+    // The bytes of a state, rounded up to whole blocks. Bytes after the end of the state are left over from other states.
     struct Image {
         Bytes bytes;
         size_t size = 0;
@@ -56,7 +56,7 @@ private:
     size_t limit_ = 50;
     bool has_latest_ = false;
     Image latest_;
-    size_t position_ = 0; // within the state that is being added
+    size_t position_ = 0; // where the next bytes go in the state that is being added
     // The blocks that this state has changed so far. They are packed before the next state begins.
     Blocks changed_;
     std::deque<Difference> differences_; // the last one leads from the latest state to the one before it

@@ -306,7 +306,8 @@ bool is_allowed(bool is_load, int slot, Source source) {
 
 bool request(bool is_load, int slot, Source source) {
     if (!is_allowed(is_load, slot, source)) return false;
-    if (source == PLAYER && psx_netplay_active()) // the session does this, because it has to happen on every machine
+    // During netplay, the session carries out the request, because it has to happen on every machine.
+    if (source == PLAYER && psx_netplay_active())
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)
@@ -375,7 +376,7 @@ SavestateStatus savestate_get_status() { return s_requests.status; }
 
 std::string savestate_status_json() {
     const SavestateStatus& status = s_requests.status;
-    // While a plugin calls the guest, nothing is polled.
+    // While a plugin calls the guest, no requests are served. That is then the reason why they wait.
     const char* wait = psx_snapshot_host_call_depth() ? "mod_callback" : s_requests.wait;
     char text[256];
     snprintf(text, sizeof text,

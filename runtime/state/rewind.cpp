@@ -36,7 +36,7 @@ struct {
     int frames; // number of frames since the last state
     u64 played; // time played in cycles; savestates change the guest's own clock
     StateHistory states;
-    std::deque<Thumbnail> film; // pictures of the same states
+    std::deque<Thumbnail> film; // one picture for each of the states
     bool blocked;
 } s_recorder;
 

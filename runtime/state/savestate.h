@@ -48,7 +48,7 @@ struct SavestateStatus {
 };
 SavestateStatus savestate_get_status();
 std::string savestate_status_json(); // returns members of an object, without its braces
-// Each of these returns true once after such a result.
+// Each of these functions returns true once after the event that it is named after.
 bool savestate_take_load_completed();
 bool savestate_take_load_failed();
 bool savestate_take_save_failed();
@@ -80,14 +80,15 @@ void savestate_capture_thumb(StateThumbnail& out); // copies the picture that is
 bool savestate_read_thumb(int slot, StateThumbnail& out);
 
 // --- For session layers, which save and load on every machine at the same frame ---
-// Like the requests above, but during a match, and not only for its host.
+// Save or load a state on this machine. During a match, the functions above pass requests to the session layer instead, and
+// refuse them unless the player is the host.
 bool savestate_request_save_protocol(int slot);
 bool savestate_request_load_protocol(int slot);
-bool savestate_request_load_blob_protocol(const void* data, size_t size); // a slot's file, from another machine
-// A slot's whole file.
+bool savestate_request_load_blob_protocol(const void* data, size_t size); // `data` is a slot's file from another machine
+// Read and write the whole file of a slot.
 bool savestate_read_slot(int slot, std::vector<u8>& out);
 bool savestate_write_slot(int slot, const void* data, size_t size);
-void savestate_get_integrity(u32* bios_checksum, u32* entry_pc); // for the functions in state_file.h
+void savestate_get_integrity(u32* bios_checksum, u32* entry_pc); // sets the values that the functions in state_file.h need
 
 // --- For the player's side ---
 // Called when a state has been saved, refused or loaded.

@@ -11,10 +11,10 @@ struct StateIdentity {
 // The parent of the folder for all states.
 struct StateHome {
     std::string path;
-    FolderId id; // as it was when the program started
+    FolderId id; // the folder's id when the program started
 };
 bool state_slots_configured();
-bool state_slots_open(); // true if the set of mods is known
+bool state_slots_open(); // returns true if the set of mods is known
 StateIdentity state_identity();
 const StateHome& state_home();
 u64 state_drive(); // returns the drive that the slots are on

@@ -107,7 +107,7 @@ void write_interrupts(const CPUState&, u8* out) {
 }
 
 bool interrupts_are_valid(const u8* data, u32 size) {
-    constexpr u32 LONGEST_WAIT = 1 << 24; // a vertical blank can be delayed by some frames
+    constexpr u32 LONGEST_WAIT = 1 << 24; // in cycles; a vertical blank can be delayed by some frames
     return (size == 8 || size == INTERRUPT_BYTES) && parse_interrupts(data, size).since_vblank < LONGEST_WAIT;
 }
 
@@ -237,7 +237,7 @@ void read_program(CPUState&, const u8*, u32) {}
 // --- Rows of sections that need less than the full set ---
 
 template <u32 SIZE> u32 always() { return SIZE; }
-// Checks content for which any value is valid.
+// Checks only the size, for sections in which any content is valid.
 template <u32 SIZE> bool has_size(const u8*, u32 size) { return size == SIZE; }
 template <auto bytes> bool has_current_size(const u8*, u32 size) { return size == bytes(); }
 
@@ -251,7 +251,7 @@ constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), v
     return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_valid, read, nullptr};
 }
 
-// The functions of devices don't take a CPUState.
+// Makes a row from the functions of a device, which don't take a CPUState.
 template <auto bytes, auto write_section, auto validate, auto read_section>
 constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes = 0) {
     return {tag,        name,     OLDEST_STATE_VERSION,
@@ -260,7 +260,7 @@ constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes 
             nullptr};
 }
 
-// These change fields that are the same in most rows.
+// These functions change fields that have the same value in most rows of the table below.
 constexpr StateSection since(u32 version, StateSection section) {
     section.needed_since = version;
     return section;
@@ -288,7 +288,7 @@ constexpr StateSection SECTIONS[] = {
     core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_valid, read_interrupts),
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
     core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_valid,
-                 read_cycles), // must come before the sections that depend on it
+                 read_cycles), // must come before the sections that depend on the cycle counter
     device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "GPU"),
     memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
     device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(9, "sound chip", 1 << 16),

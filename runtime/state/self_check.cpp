@@ -79,7 +79,7 @@ struct {
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
-    // Not part of a state. The geometry engine uses this if the picture is squeezed.
+    // State of the widescreen engine, which isn't part of a savestate. The geometry engine uses it if the picture is squeezed.
     WidescreenMoment wide;
     StateHistory first_run;      // state of the machine after each frame
     std::vector<PadInput> input; // input of both ports, at the start and after each frame

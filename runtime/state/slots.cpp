@@ -120,7 +120,7 @@ bool savestate_write_slot(int slot, const void* data, size_t size) {
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
     if (!write_file_atomic(path, data, size)) return false;
-    // These belong to the state that was there before.
+    // The picture and the textures belong to the state that was in the slot before.
     for (const std::string& other : {state_thumbnail_path(slot), state_textures_path(slot)})
         std::filesystem::remove(other, ignored);
     return true;

@@ -259,7 +259,7 @@ bool CheckedState::Sections::take(ByteReader& in) {
 
     const StateSection& row = rows[i];
     Section& section = found[i];
-    // Limit for a section that has nothing to save now, but may have had when the state was saved.
+    // Size limit for a section that is empty now, but may have had content when the state was saved.
     constexpr u32 SMALL = 4096;
     const u32 now = row.bytes(), most = row.most_bytes ? row.most_bytes : now ? now : SMALL, size = u32(header.stored);
     if (section.data || (header.packing == PLAIN && size > most)) return false;

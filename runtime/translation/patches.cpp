@@ -32,7 +32,8 @@ static void patch_message(MsgInplace& message, const TextTables& tables) {
     const size_t room = message.source.size();
     const bool low_first = is_low_first(message.source, tables);
     std::vector<u8> bytes;
-    const bool has_lines = low_first || message.term == Term::ffff; // otherwise the code for a new line would be shown
+    // In other messages, the game would show the code for a new line as a character.
+    const bool has_lines = low_first || message.term == Term::ffff;
     for (const u16 code : sj_encode(message.text))
         if (bytes.size() + 2 <= room && (has_lines || code != CODE_LINE)) sj_append(bytes, code, low_first);
     if (bytes.empty()) return;

@@ -74,7 +74,7 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
 }
 
 int sj_byte_order(std::span<const u8> bytes) {
-    int words = 0; // letters whose low byte comes first; they only begin at even positions
+    int words = 0; // number of letters whose low byte comes first; they only begin at even positions
     for (size_t i = 0; i + 1 < bytes.size(); i += 2) words += is_common(bytes[i + 1]) && is_trail(bytes[i]);
     return count_full_width(bytes).common - words;
 }

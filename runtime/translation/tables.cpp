@@ -65,7 +65,7 @@ static Term term_of(const std::string& name) {
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    tables.has_full_width |= std::ranges::any_of(source, sj_is_lead); // even if the translation is still missing
+    tables.has_full_width |= std::ranges::any_of(source, sj_is_lead); // also counts entries whose translation is still missing
     if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     const int byte_order = sj_byte_order(source);
@@ -165,7 +165,8 @@ static bool read_tables(const std::string& path, const std::string& language, bo
             log_warn("%s: unknown key %s; is it misspelled?", path.c_str(), key.c_str());
         else if (!value.is_array())
             log_warn("%s: %s should be [[%s]]", path.c_str(), key.c_str(), key.c_str());
-    for (const Kind& kind : KINDS) // entries are always read, because captured text is looked up in them
+    // Entries are read even if translation is off, because captured text is looked up in them.
+    for (const Kind& kind : KINDS)
         if (applies || kind.read == read_entry) read_rows(document, kind, language, tables);
     return true;
 }

@@ -26,7 +26,7 @@ enum : u32 { A0 = 4, A3 = 7, RA = 31, MOST_CAPTURED = 60000, LONGEST = 512 };
 std::string s_folder, s_language = "en";
 TextTables s_tables;
 bool s_captures;
-std::unordered_map<u64, CapturedText> s_captured; // by the hash of the text
+std::unordered_map<u64, CapturedText> s_captured; // the key is the hash of the text
 u64 s_calls, s_hits;
 
 } // namespace

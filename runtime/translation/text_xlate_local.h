@@ -60,7 +60,7 @@ struct VramPatch {
     u64 applied;
 };
 struct TextTables {
-    std::unordered_map<u64, XlateEntry> entries; // by the hash of the source
+    std::unordered_map<u64, XlateEntry> entries; // the key is the hash of the source
     std::bitset<256> beginnings;                 // the first bytes of all sources
     std::vector<MsgInplace> messages;
     std::vector<GlyphLabel> labels;
@@ -79,4 +79,4 @@ int patch_vram(TextTables& tables, int x, int y, int w, int h);
 
 // --- Guest memory: the low 8 MiB of any segment ---
 inline bool is_text_address(u32 address) { return !(address & 0x1F800000); }
-u8 text_byte(u32 address); // returns 0 for other addresses
+u8 text_byte(u32 address); // returns 0 for addresses outside of this range

@@ -34,7 +34,7 @@ struct Draw {
     Key key;
     VramRect box; // rectangle around the vertices
 };
-// Draws for wide surfaces. They are collected, because switching between surfaces is slow.
+// Pending draws into wide surfaces. They are collected, because switching between surfaces is slow.
 std::vector<std::pair<WideTarget, Draw>> s_waiting;
 
 template <typename Vertex> struct Batch : Draw { TwoPassTriangles order; };
@@ -58,13 +58,13 @@ void draw(const WideTarget& target, const Draw& d) {
         push_draw(push, d.first, d.count);
     };
     if (d.kind == DRAW_TEXTURED && key.blending == BLEND_SUBTRACT) {
-        pass(1, BLEND_NONE, key.mask.set); // texels without the mask bit are never transparent
+        pass(1, BLEND_NONE, key.mask.set); // texels without the mask bit are always opaque
         pass(2, BLEND_SUBTRACT, true);
         return;
     }
     pass(0, key.blending, key.mask.set);
     if (d.kind == DRAW_FLAT || key.mask.set) return;
-    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bits of the texels that have them
+    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bit wherever the texel has it
     const VramRect all = {0, d.box.y0, surface.columns - 1, d.box.y1};
     surface.mask_outdated.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
 }

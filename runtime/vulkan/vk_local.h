@@ -56,7 +56,9 @@ struct SwapchainImage {
     VkImage image;
     VkImageView view;
     VkFramebuffer framebuffer;
-    VkSemaphore rendered; // the display may wait for it longer than the frame's slot is in use
+    // Signaled when the image has been drawn. This isn't part of FrameSlot, because the display may still be waiting for it
+    // when the slot is used again.
+    VkSemaphore rendered;
 };
 
 // Measurements of one frame, as in vk_perf_json.
@@ -77,7 +79,7 @@ struct Vulkan {
     VkDevice device;
     VkQueue queue;
     FrameSlot frames[FRAMES_IN_FLIGHT];
-    u32 frame;    // frames submitted
+    u32 frame;    // number of frames submitted so far
     bool is_open; // true while the slot's commands are being recorded
 
     VkSwapchainKHR swapchain;
@@ -88,7 +90,7 @@ struct Vulkan {
     VkRenderPass present_pass;
     VkPipeline present_pipelines[2]; // for pictures, and for what is drawn over them
 
-    int present_mode = 1; // as requested; 0 means without vsync
+    int present_mode = 1; // requested swap interval; 0 means no vsync
     int aspect_num = 4, aspect_den = 3;
     int scale = 1;
     bool ready; // true when everything has been created
@@ -102,7 +104,7 @@ FrameSlot& vk_frame();
 void vk_open();
 // Returns the command buffer for everything except drawing into surfaces. Ends the drawing into the current surface.
 VkCommandBuffer vk_commands();
-// Submits the commands and waits for them. Needed when something has run out in the middle of a frame.
+// Submits the commands and waits for them, for example because the vertex buffers are full in the middle of a frame.
 void vk_submit_and_wait();
 void img_to(VulkanImage& image, VkImageLayout layout);
 bool create_swapchain();
@@ -117,9 +119,9 @@ struct VulkanFlatVertex {
 struct VulkanTexturedVertex {
     float x, y, u, v;
     u8 color[4];
-    u16 source[4]; // page and palette
-    i16 limits[4]; // lowest and highest texel
-    u8 kind[4];    // colors of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+    u16 source[4]; // positions of the texture page and the palette in VRAM
+    i16 limits[4]; // lowest and highest texel that may be sampled
+    u8 kind[4];    // explained in shaders/textured.frag
     u32 window;    // texture window, in the format of the console's command
     float weight;  // 0 if there is no perspective
 };
@@ -184,18 +186,19 @@ float color_step();                                                    // distan
 // --- VRAM (vk_vram.cpp) ---
 
 void vk_vram_init(u16* vram);
-void vk_up_add(const VramRect& rect); // call when VRAM has changed there other than by drawing
+void vk_up_add(const VramRect& rect); // call when this area of VRAM has changed other than by drawing
 void vk_flush_cpu_upload();
 extern CardUploads g_vk_uploads;
-void note_drawn(const VramRect& rect); // call after drawing there, because the card's raw words are outdated then
-TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // updates the raw words there
+// Must be called after drawing into this area, because the card's raw words are outdated then.
+void note_drawn(const VramRect& rect);
+TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // updates the card's raw words in both areas
 void refresh_mask_stencil(Surface& surface);
 void vk_make_copies(); // makes all pending copies
 
 // --- Drawing (vk_draw.cpp) ---
 
 void flush_triangles();
-void flush_batches(); // also makes all pending copies
+void flush_batches(); // draws the pending triangles, and makes all pending copies
 bool textured_batch_waits();
 // Adds six flat vertices for each rectangle, and returns the number of the first one. Must be called while no batch is pending.
 u32 add_rects(const std::vector<VramRect>& rects);
@@ -204,7 +207,7 @@ bool draw_pending_wide();
 void forget_vertices(); // call when a new frame begins, because its buffers are empty
 struct DrawState {
     bool filter;
-    bool accurate = true;     // colors blend in the console's steps of 5 bits
+    bool accurate = true;     // true if colors blend in the console's steps of 5 bits
     VramRect area = ALL_VRAM; // drawing area of everything that is pending
 };
 extern DrawState g_vkdraw;
@@ -213,7 +216,7 @@ extern DrawState g_vkdraw;
 
 struct WideTarget {
     Surface* surface;    // null if there is no current surface
-    int shift;           // added to a column of VRAM, gives the surface's column
+    int shift;           // added to a column of VRAM to get the surface's column
     VramRect area;       // the visible part, in the surface's columns
     float widen, center; // how much backdrops are stretched, and around which column of VRAM
 };
@@ -221,7 +224,7 @@ WideTarget wide_target();
 // Returns true if these columns span the console's picture in the current wide surface.
 bool vk_wide_covered_by(int x, int w);
 Surface* wide_surface_of(int base_x);
-// Returns the same surface, after copying its middle from VRAM if necessary.
+// Like wide_surface_of(), but first copies the middle of the surface from VRAM if necessary.
 Surface* wide_picture(int base_x, int y, int h);
 // Copies rectangles of VRAM's surface to the wide ones. Needed after uploads, fills and copies.
 void vk_wide_update(const std::vector<VramRect>& rects);

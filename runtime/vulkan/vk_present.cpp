@@ -227,7 +227,7 @@ void finish(u32 index) {
 }
 
 void show(const Shown& s) {
-    if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies are in VRAM, but aren't shown from there
+    if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies are shown from memory, so their uploads to VRAM can wait
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
     Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : nullptr;

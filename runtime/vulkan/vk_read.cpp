@@ -21,7 +21,8 @@ static u32 read_surface(Surface& surface, const VramRect& area, u32* out, size_t
     p_vkCmdCopyImageToBuffer(vk_commands(), surface.color.image, surface.color.layout, copy.buffer, 1, &region);
     vk_submit_and_wait();
     const u32* from = static_cast<const u32*>(copy.map); // red is in the lowest byte
-    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0; // the lower bits of full colors are 0 in this case
+    // With accurate blending, the low 3 bits of each color are 0. The high 3 bits are copied there, so that white is white.
+    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0;
     for (u32 y = 0; y < h; y++, out += stride)
         for (u32 x = 0; x < w; x++, from++) {
             const u32 pixel = (*from & 0xFF) << 16 | (*from & 0xFF00) | (*from >> 16 & 0xFF);

@@ -12,7 +12,7 @@ namespace {
 
 struct WidescreenConeSiteEntry {
     u32 pc, word;
-    i32 cosine; // cosine of half the cone's angle; 1024 is one
+    i32 cosine; // cosine of half the cone's angle, in units of 1/1024
     u8 object_reg, x_reg, z_reg, y_reg;
     bool queue_guard;
     AspectConeCounts counts;

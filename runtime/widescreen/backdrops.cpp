@@ -268,7 +268,7 @@ void ws_bdx_evaluate() {
     b.margin_coverage = std::max(b.left_coverage, b.right_coverage);
     if (b.coverage < ENOUGH) b.coverage = 0;
     if (!b.coverage || b.margin_coverage >= ENOUGH) return;
-    // A single frame of this kind may be a flash or a curtain.
+    // A single frame of this kind may be a flash or a curtain, so a second one has to follow soon.
     const bool again = b.matches && c.frame - b.match_frame < 7;
     b.matches++;
     b.match_frame = c.frame;

@@ -6,7 +6,7 @@
 #include <cstddef>
 
 // --- Sites: instructions that store how far the backdrop reaches ---
-int psx_ws_set_backdrop_sites(const u32* sites, int count); // 16 at most
+int psx_ws_set_backdrop_sites(const u32* sites, int count); // at most 16 sites
 int psx_ws_is_backdrop_site(u32 pc);
 int gpu_ws_set_adaptive_backdrop_preload(int on);
 int psx_ws_backdrop_preload(int unused, int unused_too); // returns 1 if bounds are moved in this frame
@@ -42,7 +42,7 @@ struct BackdropGate {
     u32 clut;
 };
 extern BackdropGate g_ws_gate;
-// Number of primitives that matched in the last whole frame, and how many of them were tagged.
+// Number of primitives that matched g_ws_gate in the last whole frame, and how many of them were tagged.
 extern u32 g_dbg_match_n, g_dbg_match_tagged;
 int psx_ws_dbg_gate_frame_snapshot();     // call when a frame ends; returns g_dbg_match_tagged
 extern u32 g_bdg_src_lo, g_bdg_src_hi;    // lowest and highest address of this frame's packets

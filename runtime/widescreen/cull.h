@@ -11,11 +11,11 @@
 
 // --- Sites ---
 enum WidescreenSiteKind : u32 {
-    // Identified by their address.
+    // Sites of these kinds are identified by their address.
     WS_SITE_SCREEN_X,         // tests whether x, often in a word's upper half, is on the screen
     WS_SITE_BIAS,             // adds the distance allowed left of the screen, before WS_SITE_RANGE
-    WS_SITE_BIAS_LOWER,       // the same in games that subtract the distance
-    WS_SITE_RANGE,            // then tests whether the sum is within the allowed range
+    WS_SITE_BIAS_LOWER,       // subtracts that distance, in games that do so instead
+    WS_SITE_RANGE,            // tests whether the result of WS_SITE_BIAS is within the allowed range
     WS_SITE_SLTI,             // compares with the right edge
     WS_SITE_SLTI_LOWER,       // compares with the left edge
     WS_SITE_NEGSUB,           // negates a half extent, to compare with the left edge
@@ -27,16 +27,17 @@ enum WidescreenSiteKind : u32 {
     WS_SITE_BLTZ,             // branches if something is left of the screen
     WS_SITE_BGEZ,             // branches if something isn't left of the screen
     WS_SITE_BRANCH_KEEP,      // branches to skip an object; never taken in a wide picture
-    // Identified by their address and instruction.
+    // Sites of these kinds are identified by their address and instruction.
     WS_SITE_WITH_WORD,
     WS_SITE_PACKED_X = WS_SITE_WITH_WORD, // compares x and y, packed into one word
     WS_SITE_ANGLE,                        // loads half of the camera's field of view
     WS_SITE_SIGNED_X_BOUND,               // loads an edge, measured from the middle; 64 sites at most
-    WS_SITE_MASKED_REJECT,                // branches if flags reject an object; a: the flags that still count
-    WS_SITE_KEEP,                         // a comparison; a: its result in a wide picture
-    WS_SITE_SCALE,                        // compares with an extent; a: 0 scales rs, 1 scales rt; b: half the console's extent
-    WS_SITE_NCLIP_ZERO,                   // branches if a face is seen edge-on
-    WS_SITE_NCLIP,                        // branches if a face is seen from behind; a: 1 for the previous face
+    WS_SITE_MASKED_REJECT,                // branches if flags reject an object; `a` has the flags that count in a wide picture
+    WS_SITE_KEEP,                         // a comparison; `a` is its result in a wide picture
+    // Compares with an extent. `a` is 0 to scale rs, and 1 to scale rt. `b` is half of the console's extent.
+    WS_SITE_SCALE,
+    WS_SITE_NCLIP_ZERO, // branches if a face is seen edge-on
+    WS_SITE_NCLIP,      // branches if a face is seen from behind; `a` is 1 if it tests the previous face
     WS_SITE_KINDS
 };
 struct WidescreenSite {
@@ -83,7 +84,7 @@ void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* results, int count);
 void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* operands, const u32* half_extents, int count);
 void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count);
-void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // 64 at most
+void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // at most 64 sites
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word);
 u64 gpu_ws_native_wide_nclip_rescues();
 // Sets the sites of games that AND the positions of a face's corners. `folds`, `fold_words` and `registers` have four elements
@@ -127,7 +128,7 @@ i32 psx_ws_angle_widen(i32 angle); // 4096 is a full turn
 i32 psx_ws_widen_angle_q12(i32 angle, i32 margin);
 int psx_ws_nclip_branch(u32 pc, u32 word, i32 tested, int taken);
 
-// These look up the site. They return 0 if there is none, and the instruction then runs unchanged.
+// These functions look up the site. They return 0 if there is none, and the instruction then runs unchanged.
 int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken); // returns `taken` instead of 0
 int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out);
 int psx_ws_cull_keep_site(u32 pc, u32 word, i32 vanilla, i32* out);
@@ -141,7 +142,7 @@ struct AspectConeSites {
     int count; // 256 at most
 };
 struct AspectConeRules {
-    u32 forward_addr;       // address of the camera's direction, in half-words; 4096 is one
+    u32 forward_addr;       // address of the camera's direction: half-words in units of 1/4096
     i32 forward_offsets[3]; // offsets of the direction's x, z and y
     i32 object_type_offset;
     i32 hysteresis_pixels;

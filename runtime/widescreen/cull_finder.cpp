@@ -58,7 +58,7 @@ int psx_ws_func_has_screen_cull(const u32* words, int count) {
 int psx_ws_cull_bltz_at(const u32* words, int count, int index) {
     if (index < 0 || index >= count || (words[index] & 0xFC1F0000) != u32(OP_REGIMM) << 26) return 0;
     if (index + 1 < count && compares_with(s_widths, words[index + 1])) return 1;
-    // The same test, but with the size of an object: the code tests x + size < 0, and then x - size < width.
+    // Some games include the size of an object in the test: they check x + size < 0, and then x - size < width.
     const Instruction sum = {index ? words[index - 1] : 0};
     if (!index || !is_sum(sum, FN_ADDU, sum.rs(), sum.rt()) || sum.rd() != Instruction{words[index]}.rs()) return 0;
     for (int i = index + 1; i < std::min(index + 5, count); i++) {

@@ -5,7 +5,7 @@
 #include "runtime/widescreen/views.h"
 
 struct WidescreenDebug {
-    u32 ratio_active, active; // 1 if the picture is squeezed in general, and in this frame
+    u32 ratio_active, active; // whether the mode squeezes pictures, and whether this frame is squeezed
     u32 game_mode;            // 1 if there are signs of a 3D scene
     u32 present_native_43;
     i32 x_margin, activation_margin, xnum, xden, mode;
@@ -15,7 +15,8 @@ struct WidescreenDebug {
     u64 cur_frame;
     u32 host_generation;
     i32 last_tag_frame, last_3d_frame;
-    i32 gte_verts, sust_world3d_frame; // number of vertices in the last frame, and the latest frame of lasting 3D
+    // Number of vertices in the last frame, and the latest 3D frame that followed another 3D frame.
+    i32 gte_verts, sust_world3d_frame;
     i32 ovh_prims, sust_ovh_frame;
     i32 auto_ui_squash, auto_ui_in_place, auto_ui_dense, hud_rank;
     u64 auto_ui_hits, auto_ui_transforms;
@@ -33,7 +34,7 @@ void gpu_ws_get_debug(WidescreenDebug* out);
 
 // --- A census of all primitives: a ring of two million records, allocated when it is first switched on ---
 int gpu_ws_census_set(int on);
-u64 gpu_ws_census_seq(); // records written
+u64 gpu_ws_census_seq(); // returns the number of records written so far
 // Writes the records of the frames from `first` to `last` to a file. Returns the number of records, or -1 if the file can't be
 // written.
 int gpu_ws_census_dump(u32 first, u32 last, const char* path);

@@ -105,7 +105,7 @@ void add_scene(const Box& box) {
         if (!std::exchange(page.has_scene, true)) page.is_plain = !is_covered(page);
         page.shows_scene = page.shows_scene || is_seen_in_3d();
         g_ws_seen.painting.is_decided = page.is_plain;
-        constexpr i32 HALF = CELL / 2; // so that cells that the box only touches are included
+        constexpr i32 HALF = CELL / 2; // widens the box, so that cells that it only touches are included
         Box touched = {box.left - HALF, box.top - HALF, box.right + HALF, box.bottom + HALF};
         if (ws_ratio_active()) {
             const i32 middle = (page.at.left + page.at.right) / 2;
@@ -158,7 +158,8 @@ void add_flat(const Box& box, u32 texels, u32 texpage) {
     if (opcode() & SEE_THROUGH) return;
     const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
     const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
-    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // this is a still picture of the scene
+    // A large copy of a squeezed picture is a still picture of the scene, so it counts as 3D.
+    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame());
     const bool is_painting = textured && box.right - box.left >= 64 && box.bottom - box.top >= 64;
     paint(box, textured && !is_squeezed, is_painting ? 1u << texpage % 32 : 0);
 }
@@ -217,7 +218,7 @@ static WidescreenPage& page_that_is_shown() {
     auto& pages = g_ws_seen.pages;
     for (WidescreenPage& page : pages) {
         if (!page.is_used() || !is_same_place(page.at, at)) continue;
-        if (has_size(page.at)) return page; // some games shake the screen
+        if (has_size(page.at)) return page; // only its position differs, as when a game shakes the screen
         page = {};
     }
     // It isn't known what was drawn there before. Most likely, it is the same as on the latest page.
@@ -242,7 +243,7 @@ static bool goes_on(const WidescreenPage& page) {
 }
 
 PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last) {
-    constexpr u32 SURE = 2; // number of pictures
+    constexpr u32 SURE = 2; // after this many pictures with ground, what is painted must be a sky
     PaintingVerdict verdict = last;
     verdict.flats = shown.has_scene ? 0 : last.flats + shown.is_new;
     if (shown.is_covered && last.skies < SURE) verdict.skies = shown.has_ground ? last.skies + 1 : 0;

@@ -88,7 +88,7 @@ void ws_command_begins() {
     ws_note_phase();
     if (g_ws_on) ws_note_painting();
     choose_view();
-    // Uploads and copies need this as well, not only drawing commands.
+    // g_wide_rules.shows_vram has to be up to date for uploads and copies, too, not only for drawing commands.
     const bool shows_vram = !gpu_ws_background_requires_full_composite() && !ws_nw_has_own_middle();
     if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;

@@ -10,10 +10,11 @@ void gpu_ws_tag_hud_prim(u32 node, i32 anchor); // part of the HUD; the anchor i
 void gpu_ws_tag_background_prim(u32 node);
 void gpu_ws_tag_black_reveal_rect(u32 node);             // clears the margins next to the rectangle
 void gpu_ws_tag_repeat_rect(u32 node, u32 repeat_width); // repeats the rectangle in the margins
-void gpu_ws_tag_feedback_rect(u32 node);                 // the rectangle shows another buffer's picture
-void gpu_ws_tag_screen_mask_quad(u32 node);              // the quad covers the screen
+void gpu_ws_tag_feedback_rect(u32 node);                 // tags a rectangle that shows another buffer's picture
+void gpu_ws_tag_screen_mask_quad(u32 node);              // tags a quad that covers the screen
 void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale);
-void gpu_ws_tag_screen_prim(u32 node, i32 anchor); // this and the next two only have an effect with WS_RATIO
+// The next three functions only have an effect with WS_RATIO.
+void gpu_ws_tag_screen_prim(u32 node, i32 anchor);
 void gpu_ws_tag_tiled_strip(u32 node, i32 anchor, u32 period, u32 tile_width);
 void gpu_ws_tag_stretched_prim(u32 node, i32 x0, i32 x1, i32 anchor_left, i32 anchor_right);
 void gpu_ws_tag_hud_primitive(u32 node, i32 anchor);
@@ -48,7 +49,7 @@ void gpu_ws_validate_linked_list_node(u32 address, u32 words);
 size_t psx_ws_ui_groups_json(char* text, size_t size); // writes members of an object
 
 // --- Called by the GPU for textured polygons while g_gpu_precise ---
-bool native_wide_projective_draw(); // true: the polygon has now been drawn, whatever its size
+bool native_wide_projective_draw(); // returns true if it has drawn the polygon, whatever its size
 
 // --- Called by the GPU while g_ws_on. Positions are the guest's, without the drawing offset ---
 void ws_command_begins();   // call when all words of a command have arrived
@@ -66,7 +67,7 @@ struct WideSqueeze {
     i32 x16(i32 x) const; // returns 16.16 fixed point
     i32 y16(i32 y) const;
 };
-extern WideSqueeze g_ws_squeeze; // of the polygon or rectangle that was placed last
+extern WideSqueeze g_ws_squeeze; // applies to the polygon or rectangle that was placed last
 void ws_place_polygon(i32 x[], i32 y[], int corners);
 struct WideRect {
     i32 x, y, w, h;

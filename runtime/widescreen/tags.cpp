@@ -252,5 +252,5 @@ void gpu_ws_get_role_stats(WidescreenTagStats* hud, WidescreenTagStats* world) {
 }
 
 void ws_forget_tags() {
-    if (g_ws_tags.used) memset(&g_ws_tags, 0, sizeof g_ws_tags); // an empty table is too large for the stack
+    if (g_ws_tags.used) memset(&g_ws_tags, 0, sizeof g_ws_tags); // assigning an empty table would need too much stack
 }

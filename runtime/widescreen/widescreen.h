@@ -30,11 +30,11 @@ int psx_ws_activation_margin();
 int ws_nw_configured_offset();
 // Like ws_nw_configured_offset(), but returns 0 if the current frame is shown as 4:3.
 int ws_nw_offset();
-int ws_nw_extra();           // the extra columns of both sides together
+int ws_nw_extra();           // number of extra columns on both sides together
 int ws_native_wide_active(); // whether the current frame has extra columns
 int gpu_ws_display_width();  // width of the console's picture
 int ws_nw_present_width();   // width of the whole picture
-// Returns the first column in VRAM of the picture displayed from column `x`. They differ while a game shakes the screen.
+// Returns the first VRAM column of the picture displayed from column `x`. The columns differ while a game shakes the screen.
 int ws_drawn_picture_at(int x);
 void gpu_ws_set_margin_override(int pixels); // a negative number restores the automatic margin
 void gpu_ws_set_cull_guard_pixels(int pixels);
@@ -45,7 +45,7 @@ int gpu_ws_local_view_only();
 
 // --- What is on the screen: only the 3D game itself is shown wide ---
 int gpu_ws_present_native_43(); // whether the current frame is drawn as the console shows it
-bool ws_picture_is_43();        // whether the displayed picture was drawn that way
+bool ws_picture_is_43();        // whether the displayed picture was drawn as the console shows it
 void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_full_2d(int on); // also shows 2D scenes wide
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);

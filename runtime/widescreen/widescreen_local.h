@@ -62,7 +62,7 @@ struct BackdropColumns {
 };
 // The history of flat pictures that end at the edges of the console's screen. Such scenes aren't widened.
 struct BackdropHistory {
-    bool is_phase = false; // set during a flat scene
+    bool is_phase = false; // true while such a scene is shown
     u32 phase_frame = 0, match_frame = 0;
     u32 evaluations = 0, matches = 0;
     u32 frame = 0;                         // the frame that was evaluated last
@@ -83,7 +83,7 @@ struct WidescreenPage {
     enum Shape : u8 { UNKNOWN, CONSOLE, WIDE };
     Shape shape = UNKNOWN;     // shape in which the picture was begun
     i32 covered = 0;           // number of pixels that flat shapes covered before the scene was drawn
-    u32 textures = 0;          // texture pages of the large shapes among them, with a bit for each page
+    u32 textures = 0;          // texture pages of the large flat shapes, with a bit for each page
     u64 painted[COLUMNS] = {}; // cells that had a texture before the scene was drawn
     u64 scene[COLUMNS] = {};
     bool is_used() const { return at.right > at.left; }
@@ -122,9 +122,9 @@ struct WidescreenSeen {
     // Frames in which the game last did something that helps to tell 3D scenes from flat ones.
     i32 gte_frame = -1, gte_count = 0, gte_prev_verts = 0;
     i32 last_gte_stamp = -1000, last_world3d_stamp = -1000, sust_world3d_stamp = -1000;
-    i32 last_tag_stamp = -1000;                         // a sprite of the HUD was tagged
-    i32 last_3d_stamp = -1000;                          // a shaded polygon was drawn
-    i32 last_ovh_stamp = -1000, sust_ovh_stamp = -1000; // polygons reached beyond the console's picture
+    i32 last_tag_stamp = -1000;                         // last frame in which a sprite of the HUD was tagged
+    i32 last_3d_stamp = -1000;                          // last frame in which a shaded polygon was drawn
+    i32 last_ovh_stamp = -1000, sust_ovh_stamp = -1000; // frames in which polygons reached beyond the console's picture
     u32 ovh_frame = NO_FRAME;
     int ovh_count = 0, prev_ovh_count = 0;
 
@@ -157,7 +157,7 @@ struct WidescreenSeen {
         PaintingVerdict verdict;
         bool is_decided = false;   // further shapes can't change the verdict
         bool shows_scene = false;  // the displayed picture has a scene, even if it stands still
-        bool is_projected = false; // the geometry engine worked for the next picture
+        bool is_projected = false; // the geometry engine has been used for the next picture
         bool has_loaded = false;   // textures were uploaded while the geometry engine was idle
     } painting;
     // Painted cells of the last picture. All are 0 if that picture wasn't flat.
@@ -198,7 +198,7 @@ int ws_disp_h();
 // Return the left and upper edge of the console's picture, in the coordinates of drawing commands.
 int ws_disp_x();
 int ws_disp_y();
-// The same for another drawing offset, which is given relative to the drawing area.
+// Return the same edges for another drawing offset, which is given relative to the drawing area.
 int ws_disp_x(i32 origin);
 int ws_disp_y(i32 origin);
 struct LocalViewport {
@@ -224,7 +224,7 @@ void ws_judge_painting();
 PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last);
 // Returns whether recent pictures were flat and ended at the edges of the console's screen (backdrops.cpp).
 bool ws_backdrop_ends_at_edges();
-void ws_split_vblank();           // viewports.cpp
+void ws_split_vblank(); // viewports.cpp
 // Call this after changing a table of sites, the mode or the margin override (site_hooks.cpp).
 void ws_sites_changed();
 // Records the primitive that is about to be drawn (diagnostics.cpp).

@@ -24,12 +24,12 @@ struct Warning {
 };
 struct Osd {
     char message[MESSAGE_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
-    u64 message_end, volume_end;   // times in milliseconds; 0 if it isn't shown
+    u64 message_end, volume_end;   // when the message and the volume bar disappear, in milliseconds; 0 if not shown
     std::vector<Warning> warnings; // the oldest comes first
-    bool warns;                    // the current message is the first warning
+    bool warns;                    // true if the current message is the first warning
     int volume;
-    bool needs_clear; // the last picture still shows something that is gone
-    bool no_lines;    // only messages are shown
+    bool needs_clear; // true if the window still shows something that has disappeared
+    bool no_lines;    // true if the status line and the diagnostics are hidden
     OsdImage text, bar;
     int room = 1032; // widest image for the text, in pixels
     bool text_changed, bar_changed;

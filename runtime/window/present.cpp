@@ -196,7 +196,8 @@ void present_frame() {
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;
         }
-        picture.is_43 = !is_half; // there is only the middle of the wide picture
+        // Only the middle of the wide picture is available, so it is shown as 4:3.
+        picture.is_43 = !is_half;
     }
     if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture)) {
         note_present(kind, d.width, d.height);

@@ -28,10 +28,10 @@ struct Screen {
     SDL_Texture* texture;
     int width, height;
     int smooth; // -1 if the scale mode hasn't been set yet
-    // From the Picture: the part of the screen that it fills, and whether it is shown as 4:3.
+    // Copied from the Picture: the part of the screen that it fills, and whether it is shown as 4:3.
     ScreenPart part;
     bool is_43;
-    bool is_shown; // false after a blank picture
+    bool is_shown; // false if the last picture was blank
 };
 static Screen s_screen;
 

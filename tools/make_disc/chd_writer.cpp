@@ -127,7 +127,7 @@ Bytes make_metadata(const Disc& disc, std::vector<std::array<u8, 24>>& records) 
                     i + 1, type, track.count, track.pregap, track.pregap ? "V" : "", track.pregap ? type : "MODE1"));
         u8 entry[16] = {};
         chd_put(entry, 4, chd_tag("CHT2"));
-        entry[4] = 1; // counts in the overall SHA-1
+        entry[4] = 1; // the entry counts in the overall SHA-1
         chd_put(entry + 5, 3, length);
         const u64 next = CHD_HEADER_SIZE + metadata.size() + sizeof entry + length;
         chd_put(entry + 8, 8, i + 1 < disc.tracks.size() ? next : 0);

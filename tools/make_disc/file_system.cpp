@@ -18,7 +18,7 @@ constexpr u32 BLOCK = FORM1_SIZE;
 constexpr u32 DESCRIPTOR = 16, TERMINATOR = 17, PATH_TABLES = 18;
 // The drive reads ahead, so there must be something to read after the last file.
 constexpr u32 PADDING = 150;
-constexpr u8 PLAIN = 0x08, LAST_SECTOR = 0x89, DESCRIPTOR_SECTOR = 0x09; // submodes
+constexpr u8 PLAIN = 0x08, LAST_SECTOR = 0x89, DESCRIPTOR_SECTOR = 0x09; // submode values of sectors
 constexpr size_t LONGEST_NAME = 31;
 constexpr int DEEPEST = 8; // levels of directories, including the root
 // All dates are 1 January 2000, so that the same folder always gives the same disc.

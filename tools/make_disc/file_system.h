@@ -1,4 +1,4 @@
-// The file system of the data track, with each file where the layout wants it.
+// The file system of the data track. Each file is placed where the layout says.
 #pragma once
 
 #include "common/types.h"
@@ -14,8 +14,8 @@ struct DiscFile {
     std::string path; // such as "DATA/LEVEL1.BIN"; "DATA/" only makes the directory
     std::filesystem::path host;
     std::vector<u8> bytes;
-    std::vector<u8> bodies; // for streams and movies
-    u32 sector = 0;         // 0 for the next free one
+    std::vector<u8> bodies; // sector bodies of streams and movies
+    u32 sector = 0;         // sector at which the file begins; 0 for the next free one
 
     u64 size = 0; // set by the file system
 

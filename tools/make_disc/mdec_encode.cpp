@@ -204,7 +204,7 @@ std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int versi
     store_le16(&frame[6], static_cast<u16>(version));
 
     BitStream out(frame);
-    int last_dc[3] = {}; // Cr, Cb, Y
+    int last_dc[3] = {}; // last DC values of Cr, Cb and Y
     int block = 0;       // number of the block in its macroblock, 0 to 5
     bool at_start = true;
     for (const u16 code : codes) {

@@ -151,7 +151,7 @@ void apply(Plan& plan, LayoutLine& line) {
         DiscFile file;
         file.path = disc_path(line.words[0]);
         file.sector = sector_setting(line);
-        plan.files.push_back(std::move(file)); // add_folder fills in its content
+        plan.files.push_back(std::move(file)); // add_folder() fills in the file's content
     } else if (line.keyword == "stream") {
         add_stream(plan, line);
     } else if (line.keyword == "movie") {

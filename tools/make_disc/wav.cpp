@@ -16,7 +16,7 @@ constexpr int KERNEL = 32; // number of input samples on each side that make up 
 
 i16 sample_at(const u8* p, int bytes) {
     if (bytes == 1) return static_cast<i16>((*p - 128) * 256);
-    return static_cast<i16>(load_le16(p + bytes - 2)); // the two highest bytes
+    return static_cast<i16>(load_le16(p + bytes - 2)); // the two highest bytes of the sample
 }
 
 i16 to_i16(double value) { return static_cast<i16>(std::clamp(std::lround(value), -32768L, 32767L)); }

@@ -121,7 +121,7 @@ void warn_about_hanging_guest() {
     static int s_frames_inside;
     const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // after a fault or a call of the kernel
     s_frames_inside = psx_get_in_exception() || is_at_vector ? s_frames_inside + 1 : 0;
-    if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // while debugging it may be on purpose
+    if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // while debugging, the guest may be stopped there on purpose
         log_warn("the guest hangs: it has been in its exception handler for a second, at 0x%08X", g_guest_place.pc);
 }
 

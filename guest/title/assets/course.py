@@ -16,7 +16,7 @@ ROWS = BEHIND + song.END + AHEAD
 GORGE, SEA = song.VERSES[1], song.END + 4
 
 SHORE, MEADOW, WOOD, HILL = range(4)
-# These are in the order of assets/models.py.
+# The kinds of things on the banks, in the order of assets/models.py.
 FIR, BIRCH, BUSH, LAMP, HOUSE, REEDS, ROCK, GATE, CRANE, SAPLING, LOG, LIGHTHOUSE = range(12)
 
 

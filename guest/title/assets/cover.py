@@ -8,7 +8,7 @@ from film_paint import Screen
 from logo import letter
 from paint import noise
 
-WIDTH, HEIGHT, SCALE = 216, 300, 3  # in the film's units, and the pixels for one of them
+WIDTH, HEIGHT, SCALE = 216, 300, 3  # size in the film's units, and number of pixels per unit
 HORIZON = 186
 
 
@@ -31,7 +31,7 @@ class Cover(Screen):
             for column in range(max(0, int(x - wide)), min(self.width, int(x + wide) + 1)):
                 far = math.hypot((column - x) / wide, (row - y) / high)
                 if far < 1:
-                    grain = noise(column, row) * 0.012  # so that no steps show
+                    grain = noise(column, row) * 0.012  # hides the steps between the colors
                     self.dot(row * self.width + column, color, (1 - far) ** 2 * strength + grain)
 
     def paste(self, canvas, x, y):
@@ -107,7 +107,7 @@ def near_bank(cover):
 
 
 def main():
-    film.WIDTH, film.HEIGHT = WIDTH, HEIGHT  # its waves reach from edge to edge
+    film.WIDTH, film.HEIGHT = WIDTH, HEIGHT  # makes the film's waves reach from edge to edge
     cover = Cover()
     sky(cover)
     far_bank(cover)

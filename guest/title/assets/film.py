@@ -138,7 +138,7 @@ def scene_dark(screen, frame):
                     rgb('8880a0'),
                     0.5 * max(0, 1 - age / 16),
                 )
-    # A ship looks for its way.
+    # Draws a ship that looks for its way.
     sx, sy = 40 + time * 0.9, 136 + 1.5 * math.sin(time * 0.3)
     waves(screen, 130, rgb('222850'), -time * 1.2, 2.2, 23, rgb('3c4678'))
     paper_boat(screen, sx, sy, 0.62, 0.05 * math.sin(time * 0.25), rgb('cfc4d4'), rgb('8a80a4'))
@@ -206,7 +206,7 @@ def scene_folding(screen, frame):
         shadow(sheet)
         screen.fill(sheet, light)
         staves(screen, sheet, 1)
-    elif time < 24:  # the upper half comes down
+    elif time < 24:  # the upper half is folded down
         part = ease(time, 12, 23)
         shadow(half)
         screen.fill(half, light)
@@ -225,7 +225,7 @@ def scene_folding(screen, frame):
         )
         if part < 0.5:
             staves(screen, flap, 0.4)
-    elif time < 38:  # two corners to the middle
+    elif time < 38:  # two corners are folded to the middle
         part = ease(time, 25, 36)
         top, low = y - 2, y + 68
         body = [(x, top), (x + 62, top + 62 * part), (x + 62, low), (x - 62, low), (x - 62, top + 62 * part)]
@@ -240,7 +240,7 @@ def scene_folding(screen, frame):
                     [(x, top), tip, (x + side * 62, top + 62 * part)], mix(shade, light, 0.5 if side < 0 else 0.1)
                 )
         screen.fill([(x - 0.5, top), (x + 0.5, top), (x + 0.5, low), (x - 0.5, low)], shade, part)
-    elif time < 50:  # the brim goes up: a hat
+    elif time < 50:  # the brim is folded up, which makes a hat
         part = ease(time, 39, 48)
         top, brim, low = y - 2, y + 52, y + 68 - 32 * part
         hat = [(x, top), (x + 62, brim), (x - 62, brim)]
@@ -250,7 +250,7 @@ def scene_folding(screen, frame):
         band = [(x - 66, brim), (x + 66, brim), (x + 66 - 4 * part, low + 2), (x - 66 + 4 * part, low + 2)]
         screen.fill(band, mix(light, shade, 0.5 * math.sin(part * math.pi)))
         screen.fill([(x, brim), (x + 66, brim), (x + 66 - 4 * part, low + 2), (x, low + 2)], shade, 0.3)
-    else:  # and pulled apart it is a boat
+    else:  # the hat is pulled apart into a boat
         part = ease(time, 51, 58)
         size = 1.25 + 0.1 * math.sin(min(1, part) * math.pi)
         bounce = -10 * math.sin(math.pi * ease(time, 51, 60))

@@ -86,7 +86,7 @@ def main():
         for tone in tones:
             play('strings', start + when, tone, 0.07, 0.5, 2.2, 0.4)
     mixer.echo()
-    mixer.fade(PICTURES_END)  # the disc has no sound beyond them
+    mixer.fade(PICTURES_END)  # the film's sound ends with its pictures
     mixed = [value for pair in zip(*mixer.sides) for value in pair]
     write_wav(sys.argv[1], sounds.level(mixed, 0.85), RATE, 2)
 

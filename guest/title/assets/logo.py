@@ -33,7 +33,9 @@ def letter(name, unit, colors):
     canvas = Canvas(round(LETTERS[name][0] * unit + width + 2 * MARGIN), round(6 * unit + width + 2 * MARGIN))
     start = MARGIN + width / 2
     ink = rgb('1c1030')
-    strips = []  # from, to, and how far they reach beyond: square corners and ends are full
+    # Each strip has two ends, and a distance that it reaches beyond each of them. It reaches farther at square
+    # corners and at the ends of a line.
+    strips = []
     for line in LETTERS[name][1:]:
         points = [(x * unit + start, y * unit + start) for x, y in line]
         turns = [

@@ -5,7 +5,7 @@ material, and a number that says how much light it gets. y points up in this fil
 import sys
 
 MATERIALS = SHORE, MEADOW, WOOD, HILL, BARK, WALL, ROOF, STONE = range(8)
-FIRE = 8  # shines by itself
+FIRE = 8  # a material that shines by itself
 SHADE, DIM, FAIR, LIT = range(4)
 
 
@@ -165,7 +165,7 @@ def crane_body():
     return model.face((6, 20, -90), (0, -10), (-8, 6, -20), WALL, FAIR)
 
 
-# These are in the order of assets/course.py.
+# The models are in the order of the things in assets/course.py.
 MODELS = [
     fir('fir', 1080, 520),
     birch(),

@@ -78,7 +78,7 @@ def hills(width, height, peaks, seed):
     return width, height, pixels
 
 
-PAPER = [13, 14, 15, 16, 17, 18]  # of 31; 16 leaves a color as it is
+PAPER = [13, 14, 15, 16, 17, 18]  # shades from 0 to 31; 16 leaves a color as it is
 
 
 def paper():
@@ -259,7 +259,7 @@ def foam():
 
     def shade(x, y):
         cell = smooth_noise(x / 4, y / 4, 16, 7) * 0.6 + smooth_noise(x / 2, y / 2, 32, 8) * 0.4
-        shore = min(1, (31.5 - abs(y - 31.5)) / 16)  # no straight edge across the river
+        shore = min(1, (31.5 - abs(y - 31.5)) / 16)  # avoids a straight edge across the river
         return (max(0, min(1, (cell - 0.42) * 3.5 * shore)),) * 3
 
     canvas.each(shade)
@@ -271,7 +271,7 @@ def moon():
     paper_white, fold = rgb('fff4d8'), rgb('d8c8b8')
     canvas.disc(20, 20, 18, paper_white)
     edge = lambda width: [(20 + width * math.cos(a / 8), 20 + 18 * math.sin(a / 8)) for a in range(-12, 13)]
-    for width in (12, 15):  # it is round: two sickles of shade
+    for width in (12, 15):  # two sickles of shade make the moon look round
         canvas.fill(edge(18) + edge(width)[::-1], fold, 0.3)
     for x, y, r in ((13, 13, 3.2), (25, 27, 4), (28, 14, 2)):
         canvas.disc(x, y, r, fold, 0.6)

@@ -91,8 +91,8 @@ MELODY = [note for verse in VERSES for note in verse.melody]
 
 # ---- What plays beneath the tune ----
 
-PARTS = 8  # of an eighth note: the finest time an event can have
-LAYERS = ALWAYS, SECOND, THIRD = 0, 1, 2  # the others join when the player sings well
+PARTS = 8  # parts per eighth note; the program times events in these parts
+LAYERS = ALWAYS, SECOND, THIRD = 0, 1, 2  # SECOND and THIRD join when the player sings well
 
 
 class Score:

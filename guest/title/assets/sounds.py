@@ -8,7 +8,7 @@ import sys
 import adpcm
 
 RATE = 22050
-BLOCK = adpcm.BLOCK  # samples; loops begin and end between blocks
+BLOCK = adpcm.BLOCK  # samples per block; loops begin and end between blocks
 
 
 def envelope(samples, attack=0.002, end=0.02):
@@ -200,7 +200,7 @@ def make_all():
 
 def main():
     bank, header, table = sys.argv[1:4]
-    start = 0x1010  # the first 4 KiB are the unit's own
+    start = 0x1010  # the sound chip itself uses the first 4 KiB
     data, rows = b'', []
     for name, (samples, frequency, looped, loudness, shape) in make_all().items():
         samples = level(samples, loudness)

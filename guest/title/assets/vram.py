@@ -7,7 +7,7 @@ from paint import noise
 SEE_THROUGH = 0x8000
 PAGE_WORDS, PAGE_ROWS = 64, 256
 FIRST_PAGE_X, LAST_PAGE_X = 320, 960
-PALETTE_ROWS = list(range(241, 256)) + list(range(497, 512))  # row 240 and 496 are written by the program
+PALETTE_ROWS = list(range(241, 256)) + list(range(497, 512))  # the program itself writes rows 240 and 496
 
 
 def word(color, see_through=False):
@@ -46,7 +46,7 @@ def quantize(colors, count):
 class VideoMemory:
     def __init__(self):
         self.uploads = []  # (x, y, width in words, rows of bytes)
-        self.palettes = {}  # words -> (x, y)
+        self.palettes = {}  # maps the words of a palette to its place (x, y)
         # Maps (page x, page y) to the page's shelves, [[y, height, next u]]. Pages with None must stay free of
         # pictures, because shore/film.c shows the film from there.
         self.pages = {(x, 0): None for x in range(512, 832, 64)}

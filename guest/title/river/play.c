@@ -14,7 +14,8 @@
 #include "pictures.h"
 #include "stages.h"
 
-enum { GENTLE = 32, SWIFT = 42 }; /* distance per frame: an eighth note takes 16 frames, or 12 */
+/* Distance per frame. An eighth note takes 16 frames in the gentle current, and about 12 in the swift one. */
+enum { GENTLE = 32, SWIFT = 42 };
 enum { BEHIND_BOAT = 1450, ABOVE_WATER = 640, PITCH = 78 };
 enum { TOP_STEER = 36, GRAVITY = 2, HOP = 31, BANK = 170 };
 enum { DEMO_FRAMES = 44 * 60, RIVER_END = (DAWN_END + 12) * ROW };

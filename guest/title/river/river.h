@@ -15,7 +15,7 @@ typedef struct Sailor {
     i32 y, vy;  /* height and vertical speed, in the world */
     i32 flames; /* number of flames that Ember has left */
     i32 hurt;   /* steps until the boat can be hurt again */
-    i32 twirl;  /* steps left of a full turn */
+    i32 twirl;  /* steps until the boat has finished a full turn */
     i32 joy;    /* steps for which Ember still beams */
     int afloat;
 } Sailor;

@@ -35,7 +35,7 @@ typedef struct sdl3_AudioStream sdl3_AudioStream;
 typedef void (*sdl3_AudioStreamCallback)(void* userdata, sdl3_AudioStream* stream, int additional_amount, int total_amount);
 
 SDL3_BEGIN
-const char* sdl3_GetCurrentAudioDriver(void); /* null if none is running */
+const char* sdl3_GetCurrentAudioDriver(void); /* returns null if no driver is running */
 /* Opens a device with a stream bound to it. The device is paused. Only the default playback device is supported here. */
 sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sdl3_AudioSpec* spec,
                                              sdl3_AudioStreamCallback callback, void* userdata);

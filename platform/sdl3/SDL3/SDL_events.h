@@ -123,7 +123,7 @@ typedef struct sdl3_MouseWheelEvent {
     Uint64 timestamp;
     SDL_WindowID windowID;
     Uint32 which;
-    float x, y; /* to the right, and away from the user */
+    float x, y; /* positive to the right, and away from the user */
     Uint32 direction;
     float mouse_x, mouse_y;
 } sdl3_MouseWheelEvent;

@@ -45,7 +45,7 @@ sdl3_JoystickID* sdl3_GetGamepads(int* count);            /* the list ends with 
 const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id); /* may be null */
 bool sdl3_IsGamepad(sdl3_JoystickID id);
 SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* needs one SDL_CloseGamepad for each call */
-SDL_Gamepad* sdl3_GetGamepadFromID(sdl3_JoystickID id); /* null unless it is open */
+SDL_Gamepad* sdl3_GetGamepadFromID(sdl3_JoystickID id); /* returns null unless the gamepad is open */
 void sdl3_CloseGamepad(SDL_Gamepad* gamepad);
 bool sdl3_GamepadConnected(SDL_Gamepad* gamepad);
 const char* sdl3_GetGamepadName(SDL_Gamepad* gamepad); /* may be null */
@@ -62,7 +62,7 @@ bool sdl3_GamepadHasSensor(SDL_Gamepad* gamepad, sdl3_SensorType type);
 bool sdl3_SetGamepadSensorEnabled(SDL_Gamepad* gamepad, sdl3_SensorType type, bool enabled);
 bool sdl3_GetGamepadSensorData(SDL_Gamepad* gamepad, sdl3_SensorType type, float* data, int count);
 
-const char* sdl3_GetGamepadStringForButton(sdl3_GamepadButton button); /* null if it has none */
+const char* sdl3_GetGamepadStringForButton(sdl3_GamepadButton button); /* returns null if the button has no name */
 const char* sdl3_GetGamepadStringForAxis(sdl3_GamepadAxis axis);
 sdl3_GamepadButton sdl3_GetGamepadButtonFromString(const char* text);
 sdl3_GamepadAxis sdl3_GetGamepadAxisFromString(const char* text);

@@ -36,14 +36,14 @@ SDL3_BEGIN
 sdl3_Haptic* sdl3_OpenHapticFromJoystick(sdl3_Joystick* joystick); /* null if it has no force feedback */
 void sdl3_CloseHaptic(sdl3_Haptic* haptic);
 Uint32 sdl3_GetHapticFeatures(sdl3_Haptic* haptic);
-int sdl3_CreateHapticEffect(sdl3_Haptic* haptic, const sdl3_HapticEffect* effect); /* its number, or -1 on failure */
+int sdl3_CreateHapticEffect(sdl3_Haptic* haptic, const sdl3_HapticEffect* effect); /* returns its number, or -1 on failure */
 bool sdl3_UpdateHapticEffect(sdl3_Haptic* haptic, int effect, const sdl3_HapticEffect* data);
 bool sdl3_RunHapticEffect(sdl3_Haptic* haptic, int effect, Uint32 iterations);
 bool sdl3_StopHapticEffect(sdl3_Haptic* haptic, int effect);
 bool sdl3_StopHapticEffects(sdl3_Haptic* haptic);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_HAPTIC_CONSTANT (1u << 0)
 #define SDL_HAPTIC_SPRING (1u << 7)
 #define SDL_HAPTIC_CARTESIAN 1

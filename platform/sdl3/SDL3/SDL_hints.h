@@ -12,7 +12,7 @@ bool sdl3_SetHintWithPriority(const char* name, const char* value, sdl3_HintPrio
 bool sdl3_ResetHint(const char* name);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_HINT_DEFAULT 0
 #define SDL_HINT_NORMAL 1
 #define SDL_HINT_OVERRIDE 2

@@ -12,11 +12,11 @@ void sdl3_QuitSubSystem(SDL_InitFlags flags);
 SDL_InitFlags sdl3_WasInit(SDL_InitFlags flags);
 void sdl3_Quit(void);
 
-int sdl3_GetVersion(void); /* 3.2.10 is 3002010 */
+int sdl3_GetVersion(void); /* returns 3002010 for version 3.2.10 */
 const char* sdl3_GetRevision(void);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_INIT_AUDIO 0x00000010u
 #define SDL_INIT_VIDEO 0x00000020u
 #define SDL_INIT_JOYSTICK 0x00000200u

@@ -14,7 +14,7 @@ typedef struct sdl3_GUID { /* identifies the kind of device; the same on every m
 
 typedef struct sdl3_VirtualJoystickDesc {
     Uint32 version;
-    Uint16 type; /* SDL_JOYSTICK_TYPE_ */
+    Uint16 type; /* one of the SDL_JOYSTICK_TYPE_ values */
     Uint16 vendor_id, product_id;
     Uint16 naxes, nbuttons, nhats;
     const char* name;

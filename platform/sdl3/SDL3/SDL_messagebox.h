@@ -7,7 +7,7 @@ SDL3_BEGIN
 bool sdl3_ShowSimpleMessageBox(Uint32 flags, const char* title, const char* message, SDL_Window* window);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_MESSAGEBOX_ERROR 0x10u
 #define SDL_MESSAGEBOX_WARNING 0x20u
 #define SDL_MESSAGEBOX_INFORMATION 0x40u

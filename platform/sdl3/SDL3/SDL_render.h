@@ -9,7 +9,7 @@ typedef struct SDL_Texture SDL_Texture;
 typedef int sdl3_TextureAccess;
 typedef Uint32 sdl3_BlendMode;
 
-typedef struct sdl3_FColor { /* 0 to 1 */
+typedef struct sdl3_FColor { /* each component is from 0 to 1 */
     float r, g, b, a;
 } sdl3_FColor;
 
@@ -49,7 +49,7 @@ bool sdl3_SetTextureScaleMode(SDL_Texture* texture, sdl3_ScaleMode mode);
 bool sdl3_SetTextureBlendMode(SDL_Texture* texture, sdl3_BlendMode mode);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_TEXTUREACCESS_STATIC 0
 #define SDL_TEXTUREACCESS_STREAMING 1
 #define SDL_BLENDMODE_NONE 0u

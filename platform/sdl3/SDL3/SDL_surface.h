@@ -24,7 +24,7 @@ sdl3_Surface* sdl3_ConvertSurface(sdl3_Surface* surface, sdl3_PixelFormat format
 void sdl3_DestroySurface(sdl3_Surface* surface);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_PIXELFORMAT_RGB24 0x17101803u
 #define SDL_PIXELFORMAT_ARGB8888 0x16362004u
 #define SDL_PIXELFORMAT_ABGR8888 0x16762004u

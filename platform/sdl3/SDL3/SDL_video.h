@@ -23,7 +23,7 @@ typedef struct sdl3_GLContextState* sdl3_GLContext;
 typedef void (*sdl3_FunctionPointer)(void);
 
 SDL3_BEGIN
-const char* sdl3_GetCurrentVideoDriver(void); /* null if none is running */
+const char* sdl3_GetCurrentVideoDriver(void); /* returns null if no driver is running */
 SDL_DisplayID sdl3_GetPrimaryDisplay(void);
 SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
 bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect);
@@ -82,12 +82,12 @@ bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context); /* null fo
 sdl3_GLContext sdl3_GL_GetCurrentContext(void);
 SDL_Window* sdl3_GL_GetCurrentWindow(void);
 sdl3_FunctionPointer sdl3_GL_GetProcAddress(const char* name);
-bool sdl3_GL_SetSwapInterval(int interval); /* -1 for adaptive */
+bool sdl3_GL_SetSwapInterval(int interval); /* an interval of -1 requests adaptive VSync */
 bool sdl3_GL_GetSwapInterval(int* interval);
 bool sdl3_GL_SwapWindow(SDL_Window* window);
 SDL3_END
 
-#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#ifndef SDL3_LAYER /* the layer's own files use SDL 2's constants, which have the same values */
 #define SDL_WINDOW_FULLSCREEN 0x1ull
 #define SDL_WINDOW_OPENGL 0x2ull
 #define SDL_WINDOW_HIDDEN 0x8ull

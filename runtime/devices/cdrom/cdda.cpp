@@ -65,7 +65,7 @@ void cd_play_start(i32 lba, i32 track) {
 
 void cd_play_stop() {
     auto& cdda = g_cd.cdda;
-    if (cdda.playing) g_cd.read.lba = cdda.lba; // the head stays there
+    if (cdda.playing) g_cd.read.lba = cdda.lba; // the head stays where playing stopped
     cdda.playing = cdda.end_pending = false;
     cdda.track = cdda.delay = 0;
 }
@@ -79,6 +79,7 @@ void cd_play_advance(u32 cycles) {
     if (!cdda.playing) return;
     cdda.lba++;
     cdda.delay += CYCLES_PER_SECTOR;
-    if (cdda.delay <= 0) cdda.delay = CYCLES_PER_SECTOR; // after a long step of time, the drive doesn't catch up
+    // After a long step of time, the drive continues at its normal pace instead of catching up.
+    if (cdda.delay <= 0) cdda.delay = CYCLES_PER_SECTOR;
     enter_next_track();
 }

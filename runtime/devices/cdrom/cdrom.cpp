@@ -54,7 +54,8 @@ void report_next() {
 void present_deferred_sector() {
     if (!g_cd.deferred.due || psx_cycle_count < g_cd.deferred.due) return;
     g_cd.deferred.due = 0;
-    if (g_cd.irq_flag || !g_cd.deferred.waiting) return; // the next acknowledgment schedules it again
+    // If another interrupt is pending, this one is scheduled again when the guest acknowledges that.
+    if (g_cd.irq_flag || !g_cd.deferred.waiting) return;
     g_cd.deferred.waiting = false;
     cd_present_sector(g_cd.deferred.status, g_cd.deferred.slot);
 }

@@ -33,14 +33,14 @@ int cdrom_mounted_track_count();
 void cdrom_disc_roster_set(const char* const* paths, int count, int selected); // `selected` is mounted already
 int cdrom_disc_roster_count();
 const char* cdrom_disc_roster_path(int number); // null if there is no such disc
-int cdrom_disc_selected();                      // 0 if it is none of them
+int cdrom_disc_selected();                      // 0 if the mounted disc isn't one of the title's
 bool cdrom_disc_select(int number);             // false if the disc can't be read now; the old one then stays inserted
 void debug_force_cd_reinsert();                 // opens the lid and inserts the same disc again
 
 // --- Speed: 1 is the console's, 2 and 4 are that many times as fast, 0 reads a number of sectors each frame ---
 // Sound and movies always come at the console's speed.
 void cdrom_set_speed(int divisor);
-void cdrom_set_game_speed(int divisor); // used from cdrom_notify_game_started on
+void cdrom_set_game_speed(int divisor); // speed that applies once cdrom_notify_game_started was called
 void cdrom_notify_game_started();
 void cdrom_set_instant_rate(int sectors_per_frame); // 1 to 4096
 int cdrom_get_instant_rate();
@@ -52,13 +52,13 @@ void cdrom_register_warm_route(i32 arm_lba, const i32* lbas, u32 count, i32 sect
 bool cdrom_warm_route_set_enabled(bool on);
 
 // --- What the drive is doing ---
-bool cdrom_load_in_progress(); // the drive reads data, or did so in the last 30 frames
+bool cdrom_load_in_progress(); // true if the drive is reading data, or did so in the last 30 frames
 bool cdrom_data_read_active();
 bool cdrom_xa_stream_active();
-bool cdrom_fmv_stream_pending(); // sound or a movie is playing, or may be about to
+bool cdrom_fmv_stream_pending(); // true if sound or a movie is playing, or may be about to start
 i32 cdrom_get_setloc_lba();      // target of the guest's last Setloc command; -1 if there was none
 i32 cdrom_get_delivered_lba();   // the last sector that was read; -1 if there was none
-bool cdrom_found_damage();       // part of the disc's image couldn't be read since the start
+bool cdrom_found_damage();       // true if part of the disc's image couldn't be read since the start
 
 // --- A disc image whose file has disappeared, perhaps together with its drive ---
 // Called when a read fails because the file is gone. Holds the guest until the file is back or the player gives up. If this is

@@ -10,12 +10,12 @@ struct CdReadBurst {
     u64 start_ms, last_ms; // the host's time
     u32 sectors;
     u32 rate;    // sectors per frame; only used if the divisor is 0
-    u32 divisor; // as for cdrom_set_speed; also 0 in the title's loading sequences
+    u32 divisor; // speed, as for cdrom_set_speed; also 0 in the title's loading sequences
 };
 // Copies the latest bursts, newest first. There are at most 128. Returns their number.
 int cdrom_get_bursts(CdReadBurst* out, int count);
 u32 cdrom_get_burst_total();
-u64 cdrom_get_dataready_fires(); // data-ready interrupts the guest got
+u64 cdrom_get_dataready_fires(); // number of data-ready interrupts that the guest got
 
 struct CdDelayStats {
     u64 count, cycles;
@@ -106,7 +106,7 @@ struct CdSectorEntry {
 
 enum CdTimingFlag : u8 {
     TIMING_DELIVERED = 1 << 0,
-    TIMING_TO_DMA = 1 << 1, // handed to a running transfer, without an interrupt
+    TIMING_TO_DMA = 1 << 1, // the sector went to a running DMA transfer, without an interrupt
     TIMING_DEFERRED = 1 << 2,
     TIMING_LOST = 1 << 3,
     TIMING_FLAGGED = 1 << 4,
@@ -114,7 +114,7 @@ enum CdTimingFlag : u8 {
 };
 struct CdTimingRecord {
     u64 sequence;
-    u64 due, read, flagged, raised; // cycles
+    u64 due, read, flagged, raised; // guest cycle of each step; 0 if it hasn't happened
     i32 lba;
     u32 frame;
     u8 flags;

@@ -48,13 +48,13 @@ struct CdBytes {
 
 struct CdSectorBuffer {
     u8 data[2340];
-    i32 size, position; // `size` is 0 if the buffer is empty
+    i32 size, position; // number of bytes in `data`, and how many of them were read
     bool unread() const { return position < size; }
 };
 constexpr i32 SECTOR_SLOTS = 8;
 
 struct CdVolume {
-    u8 left_to_left, left_to_right, right_to_left, right_to_right; // 0x80 is unity
+    u8 left_to_left, left_to_right, right_to_left, right_to_right; // 0x80 leaves the volume unchanged
     bool operator==(const CdVolume&) const = default;
 };
 
@@ -64,7 +64,7 @@ struct CdLastSector {
     i32 size;
     u8 data[2340];
     u32 frame;
-    u8 mode; // the mode register at that time
+    u8 mode; // mode register when the sector was read
     bool have_raw;
     u8 raw_mode;
     u8 file, channel, submode, coding;
@@ -76,7 +76,7 @@ struct CdState {
     u8 bank; // selects what the other three addresses mean
     u8 status, mode, request;
     u8 irq_enable, irq_flag; // irq_flag: a CdIrq, or 0 if there is none
-    bool irq_raised;         // the flag has reached the interrupt controller
+    bool irq_raised;         // set once the flag has reached the interrupt controller
     u64 irq_due;             // earliest cycle at which the flag may reach it
     CdBytes parameters, answer;
     i32 answer_read;
@@ -109,11 +109,11 @@ struct CdState {
         bool waiting;
         u8 status;
         i32 slot;
-        u64 due;                       // 0 until the guest acknowledges an interrupt
+        u64 due;                       // 0 until the guest acknowledges the pending interrupt
     } deferred;                        // a data-ready interrupt that was due while another one was pending
-    CdSectorBuffer fifo;               // where the guest and DMA read
-    CdSectorBuffer ring[SECTOR_SLOTS]; // where sectors arrive
-    i32 ring_read, ring_write;         // slots that were last moved to the FIFO, and last filled
+    CdSectorBuffer fifo;               // the sector that the guest or DMA reads
+    CdSectorBuffer ring[SECTOR_SLOTS]; // sectors that have arrived from the disc
+    i32 ring_read, ring_write;         // slot that was last moved to the FIFO, and slot that was last filled
     CdLastSector last;
 
     // --- Sound ---
@@ -153,7 +153,7 @@ void cd_stop(); // stops reading and all sound
 
 // --- Commands (commands.cpp) ---
 void cd_execute(u8 command); // runs a command with the parameters in the registers
-void cd_finish_command();    // gives the second answer
+void cd_finish_command();    // sends the pending second answer
 
 // --- Reading (read.cpp) ---
 void cd_read_start(u8 command);
@@ -206,7 +206,7 @@ bool cd_track_is_audio(int track);
 i32 cd_track_start(int track);
 i32 cd_track_pregap(int track);
 i32 cd_disc_end();
-bool cd_disc_has(i32 lba); // true even if the image is cut off before that sector
+bool cd_disc_has(i32 lba); // true if the disc has this sector, even if the image is cut off before it
 void cd_disc_init(const char* path);
 void cd_lid_advance();
 void cd_report_lid_open();

@@ -190,7 +190,7 @@ void get_track_location(const CdBytes&) {
 void read(u8 command) {
     if (!cdrom_has_disc()) return fail();
     if (g_cd.read.active && (!g_cd.target_pending || g_cd.read.lba == g_cd.target))
-        g_cd.target_pending = false; // reading continues
+        g_cd.target_pending = false; // the drive is already reading there, and continues
     else
         cd_read_start(command);
     answer();

@@ -163,7 +163,7 @@ void sector_is_due() {
         cd_fifo_load();
     } else if (g_cd.irq_flag) {
         defer_interrupt();
-        // If the sound has ended, that is reported instead.
+        // If the sound has just ended, its end is reported instead of the sector.
     } else if (!g_cd.xa.end_pending) {
         if (g_cd.fifo.unread()) cd_trace('U', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
         cd_present_sector(g_cd.status, g_cd.ring_write);
@@ -236,7 +236,8 @@ void cd_read_advance(u32 cycles) {
     if (!g_cd.read.active) return;
     const i32 next = until_sector(sector_period());
     g_cd.read.delay += next;
-    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // after a long step of time, the drive doesn't catch up
+    // After a long step of time, the drive continues at its normal pace instead of catching up.
+    if (g_cd.read.delay <= 0) g_cd.read.delay = next;
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
 }
 

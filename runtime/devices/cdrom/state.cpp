@@ -10,13 +10,13 @@ namespace {
 // and its mark.
 enum : u32 { WITHOUT_RING = 4935, WITHOUT_SEEK_MARK = 23739, WHOLE = 23744 };
 constexpr u32 RING_MARK = 0x32464443, SEEK_MARK = 0x33464443; // "CDF2", "CDF3"
-constexpr u16 EXTRAS_MARK = 0x5856;                           // says that values follow which old files don't have
+constexpr u16 EXTRAS_MARK = 0x5856;                           // precedes values that old files don't have
 enum Lid : u8 { OPEN = 1, LATCHED = 2, IRQ_PENDING = 4 };
 
 // Values that the section holds in a different form than CdState.
 struct Stored {
     i32 irq_cycles, second_cycles;
-    i32 deferred_cycles; // 0 if not scheduled, otherwise the cycles plus 1
+    i32 deferred_cycles; // cycles until the deferred interrupt, plus 1; 0 if none is scheduled
     bool fifo_unread;
     u8 target[3]; // minute, second, sector
     i32 target_lba;
@@ -28,7 +28,7 @@ struct Stored {
     i32 held_or_lid;
 };
 
-// For booleans that take four bytes.
+// Write and read a boolean that takes four bytes.
 void word(ByteWriter& out, bool flag) { out.put_u32(flag); }
 void word(ByteReader& in, bool& flag) { flag = in.get_u32() != 0; }
 

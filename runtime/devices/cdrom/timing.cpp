@@ -5,7 +5,8 @@
 #include <cstdio>
 
 static u64 s_next_due;
-// The sector whose interrupt is deferred, and the one whose interrupt is flagged: the number of its record plus 1, or 0.
+// Records of the sector whose interrupt is deferred, and of the sector whose interrupt is flagged. Stored as the record's
+// number plus 1, or 0 if there is none.
 static u64 s_deferred, s_flagged;
 static u64 s_first, s_first_cycle; // record and cycle at which the statistics begin
 

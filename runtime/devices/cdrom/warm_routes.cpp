@@ -16,7 +16,7 @@ struct Route {
 };
 
 struct Progress {
-    bool armed;         // the guest's last seek was to the arm_lba of a route
+    bool armed;         // set if the guest's last seek was to the arm_lba of a route
     i32 armed_lba;      // that arm_lba, or -1
     const Route* route; // route that the guest follows; null if there is none
     i32 next;           // index of the seek that is expected next

@@ -11,8 +11,8 @@ enum : i32 {
     GROUPS = 18,
     GROUP_BYTES = 128,
     BLOCK_SAMPLES = 28,
-    MOST_SAMPLES = GROUPS * 8 * BLOCK_SAMPLES, // of a mono sector
-    MOST_FRAMES = 9408                         // for a mono sector at 18,900 Hz, converted to 44,100 Hz
+    MOST_SAMPLES = GROUPS * 8 * BLOCK_SAMPLES, // samples in a mono sector
+    MOST_FRAMES = 9408                         // frames of a mono sector at 18,900 Hz, converted to 44,100 Hz
 };
 
 struct Coding {

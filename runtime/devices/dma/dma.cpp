@@ -31,7 +31,7 @@ enum Dicr : u32 {
 };
 
 constexpr u32 SPU_CYCLES_PER_WORD = 48;
-constexpr u32 MOST_WORDS = 0x80000; // all of standard RAM
+constexpr u32 MOST_WORDS = 0x80000; // as many words as fit into standard RAM
 
 // --- Interrupt register ---
 

@@ -15,8 +15,8 @@ u32 dma_get_dpcr();
 // --- Guest time. The queries answer 0xFFFFFFFF when nothing is pending. ---
 void dma_advance(u32 cycles);
 u32 dma_cycles_to_internal_event();
-u32 dma_cycles_to_irq(u32 i_mask);             // until the next completion of any busy channel
-u32 dma_cycles_to_deliverable_irq(u32 i_mask); // until the next completion that raises an interrupt
+u32 dma_cycles_to_irq(u32 i_mask);             // cycles until the next completion of any busy channel
+u32 dma_cycles_to_deliverable_irq(u32 i_mask); // cycles until the next completion that raises an interrupt
 
 // Moves each word in its own guest cycle. This is slow, and only useful for comparisons. Normally, words move in runs, as long
 // as neither a device nor the guest can notice.
@@ -31,7 +31,7 @@ bool dma_snapshot_read(const u8* data, u32 size);
 // --- For other devices ---
 bool dma_gpu_linked_list_active();
 bool dma_cdrom_transfer_active();
-bool dma_transfer_in_progress(); // a transfer whose words move as guest time passes
+bool dma_transfer_in_progress(); // true if there is a transfer whose words move as guest time passes
 
 // Copies a block from the host into guest RAM, as if the disc channel had delivered it. Returns false if the block doesn't
 // consist of whole words inside RAM. `lba` goes into the load log (dma_debug.h) unless it is negative.

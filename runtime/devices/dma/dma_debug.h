@@ -64,7 +64,7 @@ struct DmaHoldTotals {
 
 struct DmaListCancel {
     u32 store_pc, chcr, nodes, words;
-    u64 cycles, polls; // since the list's start
+    u64 cycles, polls; // counted since the list's start
 };
 struct DmaListStats {
     enum : u32 { CANCELS = 8 };
@@ -76,7 +76,7 @@ struct DmaListStats {
     // Cycle at which the latest list started, and the value of `polls` at that moment.
     u64 begun, polls_before;
     u32 store_pc;
-    DmaListCancel canceled[CANCELS]; // the latest ones; number n is at index n % CANCELS
+    DmaListCancel canceled[CANCELS]; // the latest canceled lists; number n is at index n % CANCELS
 };
 
 struct DmaDebugRings {

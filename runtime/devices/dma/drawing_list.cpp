@@ -18,7 +18,7 @@ namespace {
 // advances by the cycles that this took.
 bool s_holding;
 u32 s_ahead;  // cycles by which the walk is ahead of guest time
-bool s_ended; // the walk has reached the list's end, but guest time hasn't yet
+bool s_ended; // set if the walk has reached the list's end, but guest time hasn't yet
 
 bool busy() { return g_dma.list.active || s_ended; }
 
@@ -66,7 +66,8 @@ const DmaGpuLlOps OPS = {
     .on_words =
         [](void*, u32 address, u32 count) {
             const u32 end = address + 4 * count;
-            if (end < address || end > g_psx_ram_mask + 1) return 0; // in mods' memory, or across the end of RAM
+            // The words are in mods' memory, or extend past the end of RAM.
+            if (end < address || end > g_psx_ram_mask + 1) return 0;
             gpu_write_gp0_words(g_psx_ram + address, address, count);
             return 1;
         },

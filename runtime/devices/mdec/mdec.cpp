@@ -17,7 +17,7 @@ MdecColorDecode g_mdec_color_decode;
 
 namespace {
 
-enum Command { DECODE = 1, SET_QUANT = 2, SET_SCALE = 3 }; // the others do nothing
+enum Command { DECODE = 1, SET_QUANT = 2, SET_SCALE = 3 }; // all other commands do nothing
 
 u32 s_decode_count;
 
@@ -89,10 +89,10 @@ u32 status() {
     value |= u32(g_mdec.depth) << 25;
     if (output_waiting()) {
         value |= u32(g_mdec.dma_out_enable) << 27; // asks DMA to read the output
-        value |= 1u << 30;                         // takes no input
+        value |= 1u << 30;                         // the decoder takes no input
     } else {
         value |= u32(g_mdec.dma_in_enable) << 28; // asks DMA for input
-        value |= 1u << 31;                        // output empty
+        value |= 1u << 31;                        // the output is empty
     }
     if (collecting() || g_mdec.out_len - g_mdec.out_pos > 128) value |= 1u << 29; // busy
     return value;

@@ -25,8 +25,8 @@ u32 mdec_dma_read_run();
 
 // These tell other modules whether a movie is playing.
 u32 mdec_get_decode_count();
-bool mdec_recently_active(u32 n); // a color picture was decoded within the last 10 n + 5 ms of guest time
-i64 mdec_color_age_cycles();      // since the last color picture; -1 when there was none
+bool mdec_recently_active(u32 n); // true if a color picture was decoded within the last 10 n + 5 ms of guest time
+i64 mdec_color_age_cycles();      // cycles since the last color picture; -1 if there was none
 
 // --- Savestates. A section that is refused changes nothing. ---
 u32 mdec_snapshot_bytes();
@@ -42,6 +42,6 @@ struct MdecReport {
     // 1 if everything was decoded. 3 to 7 if the input ended before block 1 to 5 of a macroblock.
     u32 result;
     u32 words_read, underflows; // words read from the output, and reads that found none
-    u32 dma_in_words;           // since the last reset
+    u32 dma_in_words;           // words received by DMA since the last reset
 };
 const MdecReport& mdec_report();

@@ -5,7 +5,7 @@
 
 struct MdecDebugState {
     u32 command, status;
-    u32 codes_expected, codes_received; // size of the command's parameters in halfwords
+    u32 codes_expected, codes_received; // halfwords of parameters that the command needs, and has received
     u32 output_bytes, output_position;
     u8 depth; // 0: 4 bits gray, 1: 8 bits gray, 2: 24 bits, 3: 15 bits
     bool is_signed, bit15;
@@ -24,11 +24,11 @@ enum MdecEventKind : u8 {
     MDEC_DMA_OUT_START,
     MDEC_DMA_OUT_END,
     MDEC_DRAINED,
-    MDEC_UNDERFLOW // more words were read than there were
+    MDEC_UNDERFLOW // the guest read more words than there were
 };
 struct MdecEvent {
     MdecEventKind kind;
-    u32 value; // what was written, decoded or missing
+    u32 value; // depends on `kind`: a written value, a number of decoded bytes, or a number of words
     u32 frame;
     MdecDebugState state;
     u32 macroblocks, blocks, result, underflows; // results of the latest decode, as in MdecReport

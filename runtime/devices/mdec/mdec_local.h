@@ -28,7 +28,7 @@ struct MdecPaths {
 };
 
 extern const MdecPaths MDEC_PLAIN, MDEC_FAST;
-extern MdecPaths g_mdec_paths; // the form that is used; chosen at the first block
+extern MdecPaths g_mdec_paths; // the form in use, which is chosen at the first block
 
 // Returns whether both forms give the same results for a fixed set of random input.
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b);
@@ -43,7 +43,7 @@ struct MdecDecode {
     // Results:
     u32 position;       // number of codes that were used
     u32 blocks_started; // blocks of 8 x 8 pixels
-    u32 units_done;     // number of blocks, or of macroblocks with color
+    u32 units_done;     // number of finished blocks, or of finished macroblocks in color
     // 1 if everything was decoded. 3 to 7 if the input ended before block 1 to 5 of a macroblock.
     u32 result;
 };
@@ -60,7 +60,7 @@ constexpr u32 MDEC_MAX_OUTPUT = MDEC_MAX_CODES / (2 * MDEC_BLOCKS) * 768;
 
 struct MdecState {
     u32 command;
-    u32 codes_expected; // halfwords of parameters; 0 when no command collects any
+    u32 codes_expected; // halfwords of parameters that the command needs; 0 if no command is waiting for any
     u32 codes_received;
     u32 out_len, out_pos; // number of decoded bytes, and how many of them were read
     u8 depth;             // 0: 4 bits gray, 1: 8 bits gray, 2: 24 bits, 3: 15 bits

@@ -18,7 +18,7 @@ void memcard_format(u8 out[CARD_BYTES]) {
         frame(number)[127] = 'M' ^ 'C';
     }
     for (u32 number = DIRECTORY; number < BROKEN_LIST; number++) {
-        frame(number)[0] = frame(number)[127] = 0xA0; // free
+        frame(number)[0] = frame(number)[127] = 0xA0; // marks the entry as free
         memset(frame(number) + 8, 0xFF, 2);           // no next block
     }
     for (u32 number = BROKEN_LIST; number < BROKEN_LIST_END; number++) {

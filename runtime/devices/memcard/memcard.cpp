@@ -143,7 +143,8 @@ static bool make_card(int slot) {
         std::vector<u8> content(CARD_BYTES);
         memcard_format(content.data());
         std::string error;
-        create_file_atomic(file.path, content.data(), content.size(), &error); // fails if another program was faster
+        // This fails if another program has just created the file.
+        create_file_atomic(file.path, content.data(), content.size(), &error);
         return error;
     };
     const std::string error = card_ask_drive(card, std::string(), make);

@@ -22,7 +22,7 @@ struct Card {
 
     struct {
         std::bitset<CARD_FRAMES> frames; // frames that the guest has read or written
-        bool is_outdated;                // one of these frames has changed, and the guest hasn't been told
+        bool is_outdated;                // set if one of these frames has changed, and the guest hasn't been told
         u64 name;                        // identifies the whole content; 0 if not computed yet
     } guest_knows;
 };

@@ -105,7 +105,8 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
         note_written(g_sio.latest_save[card.slot], card.sector(), card.data);
         return END_GOOD;
     }
-    // The game gives up here. If this single frame were written later, it would corrupt the save that is still on the card.
+    // The game gives up the save after this error, so the frame gets its old content back. If this single frame were written to
+    // the file later, it would corrupt the save that is still on the card.
     if (result != CARD_FLUSH_EXCHANGED) memcard_write_sector(card.slot, card.sector(), before);
     return END_BAD;
 }

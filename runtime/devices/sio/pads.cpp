@@ -33,7 +33,7 @@ void pad_commit_type(SioPadPort& pad, u8 type) {
     if (type != pad.type) {
         pad.jogcon_steering = 0;
         pad.jogcon_command = pad.jogcon_strength = 0;
-        if (type == PAD_NEGCON || pad.type == PAD_NEGCON) { // another device altogether
+        if (type == PAD_NEGCON || pad.type == PAD_NEGCON) { // the new pad is a different device, so no settings are kept
             pad.in_config = pad.mode_locked = false;
             memset(pad.motor_map, NO_MOTOR, sizeof pad.motor_map);
             pad.small_motor = pad.large_motor = 0;
@@ -104,12 +104,12 @@ static SioAnswer respond_with_state(SioPadPort& pad) {
 // An answer of a pad about itself. Bytes that depend on the pad or on the index in the question are filled in later.
 struct ConfigAnswer {
     u8 command;
-    bool legacy; // also answered after sio_set_legacy_cfg(true)
+    bool legacy; // answered even outside configuration mode after sio_set_legacy_cfg(true)
     u8 data[6], jogcon[6];
 };
 static const ConfigAnswer CONFIG_ANSWERS[] = {
     {CMD_SET_MODE, false, {}, {}},
-    {CMD_STATUS, true, {3, 2, 0, 2, 1, 0}, {1, 2, 1, 1, 1, 0}}, // kind, modes, the present one, motors
+    {CMD_STATUS, true, {3, 2, 0, 2, 1, 0}, {1, 2, 1, 1, 1, 0}}, // kind of pad, number of modes, current mode, number of motors
     {CMD_MOTOR_INFO, true, {0, 0, 1, 2, 0, 0x0A}, {}},
     {CMD_47, true, {0, 0, 2, 0, 1, 0}, {0, 0, 2, 0, 1, 0}},
     {CMD_MODE_INFO, true, {0, 0, 0, 4, 0, 0}, {}},

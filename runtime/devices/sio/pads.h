@@ -29,7 +29,7 @@ void sio_set_pad_config_capable(int port, bool capable);
 // the mode.
 void sio_set_pad_type(int port, u32 type, u8 lx, u8 ly, u8 rx, u8 ry);
 void sio_request_pad_type(int port, u32 type);
-u32 sio_get_pad_analog(int port); // the current type
+u32 sio_get_pad_analog(int port); // returns the pad's current type
 bool sio_get_pad_mode_locked(int port);
 
 // --- What is pressed ---

@@ -12,7 +12,8 @@ u64 CardSeries::length() const { return psx_cycle_count - begin; }
 
 bool sio_guest_is_saving() {
     constexpr u64 SECOND = CYCLES_PER_SECOND;
-    constexpr u64 LONGEST_LOOK = 3 * SECOND; // some games read all the time
+    // Reading may be the beginning of a save, but only for this long, because some games read all the time.
+    constexpr u64 LONGEST_LOOK = 3 * SECOND;
     // Long enough for copying a whole card, one card frame at a time, with 50 video frames per second.
     constexpr u64 LONGEST_SAVE = 45 * SECOND;
     const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;

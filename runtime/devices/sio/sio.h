@@ -33,6 +33,6 @@ bool sio_snapshot_read(const u8* data, u32 size);
 bool sio_guest_is_saving();
 
 // --- For other modules ---
-i32 sio_get_seq(); // rises with every exchanged byte
+i32 sio_get_seq(); // increases with every exchanged byte
 int sio_card_protocol_active();
 void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // call for every change of the interrupt mask

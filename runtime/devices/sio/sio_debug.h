@@ -75,10 +75,12 @@ struct SioStats {
     u32 writes, writes_gated, writes_buffered, writes_dropped;
     u32 exchanges, acknowledges, buffered_exchanges;
     u32 buffered_card_exchanges;
-    u32 pad_bytes_in_card_data; // counts the byte that selects a pad while a card sends a frame
+    // How often the guest sent the byte that selects a pad while a card was sending a frame.
+    u32 pad_bytes_in_card_data;
     u16 last_write_ctrl;
     u32 card_probes, card_answers, card_commands, card_reads, card_reads_done, card_writes;
-    u32 card_aborts, card_abort_step, card_abort_ctrl; // exchanges that ended with a reset of the port
+    // Number of exchanges that ended with a reset of the port, and the card's step and the control register at the latest one.
+    u32 card_aborts, card_abort_step, card_abort_ctrl;
     u32 card_last_caller, card_furthest_step;
 };
 const SioStats& sio_debug_stats();
@@ -93,4 +95,4 @@ struct SioDebugState {
     bool access_countdown_active;
     u32 access_countdown;
 };
-SioDebugState sio_debug_state(); // without the effects of reading registers
+SioDebugState sio_debug_state(); // has no side effects, unlike reading the registers

@@ -142,10 +142,11 @@ struct SioState {
     SioCardExchange card = {};
     u8 card_flags[2] = {CARD_IS_NEW, CARD_IS_NEW};
 
-    // These aren't in savestates; loading one resets them.
+    // Savestates don't contain these members. Loading a savestate resets them.
     CardSeries card_reads = {CYCLES_PER_SECOND};
-    CardSeries card_writes = {3 * CYCLES_PER_SECOND};          // some games load or pack for a while between two blocks
-    CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // slightly longer than a video frame
+    // Allows pauses of three seconds, because some games load or pack data between two blocks.
+    CardSeries card_writes = {3 * CYCLES_PER_SECOND};
+    CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // allows pauses slightly longer than a video frame
     std::map<u32, u32> latest_save[2];                         // checksums of the frames written in `card_writes`
     // Guest cycle at which a card without these frames replaced the card. 0 if that never happened.
     u64 card_exchanged_at[2] = {};
@@ -157,7 +158,7 @@ extern SioState g_sio;
 
 struct SioAnswer {
     u8 byte;
-    bool acknowledged; // the device wants the next byte
+    bool acknowledged; // set if the device wants another byte
 };
 
 // --- Controllers (pads.cpp) ---

@@ -3,7 +3,7 @@
 
 struct Ramp {
     u8 rate;    // higher is slower
-    u8 slowest; // at this rate the level doesn't change
+    u8 slowest; // the rate at which the level doesn't change
     bool falling;
     bool exponential;
 };

@@ -48,7 +48,7 @@ static void step_noise(int frames) {
     const i32 period = 0x20000 >> (control >> 10 & 0xF);
     const i32 pace = (control >> 8 & 3) + 4;
     u32 level = g_spu.noise_level;
-    // If the clock has just become faster, at most one of its new periods is left.
+    // The timer never has more than one period left, even if the game has just made the noise clock faster.
     i32 timer = std::min(g_spu.noise_timer, period);
     for (int i = 0; i < frames; ++i) {
         s_noise[i] = static_cast<i16>(level);
@@ -211,7 +211,7 @@ static void mix_block(int frames, bool to_host) {
 void spu_catch_up() {
     const u64 now = psx_get_cycle_count();
     if (!s_clock_valid) {
-        // Frames always fall on the same cycles, whatever triggers the first one.
+        // Frames always begin at multiples of SPU_CYCLES_PER_FRAME, no matter when the first one is mixed.
         s_clock = now - now % SPU_CYCLES_PER_FRAME;
         s_clock_valid = true;
     }

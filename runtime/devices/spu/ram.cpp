@@ -42,7 +42,7 @@ u32 spu_dma_read() {
 }
 
 u8* spu_get_ram_ptr() {
-    spu_forecast_invalidate(); // the caller may write
+    spu_forecast_invalidate(); // the caller may write to sound RAM
     return g_spu_ram;
 }
 u32 spu_get_ram_bytes() { return SPU_RAM_BYTES; }

@@ -12,7 +12,7 @@ enum Place {
     SAME = 0,
     SAME_BEFORE = 2,
     SAME_SOURCE = 4,
-    // The same for a reflection to the other side.
+    // For a reflection to the other side: its destination, the sample before that, and its source.
     CROSS = 6,
     CROSS_BEFORE = 8,
     CROSS_SOURCE = 10,

@@ -8,7 +8,7 @@
 #include <cstdio>
 
 static bool s_requested;
-static int s_enabled = -1; // -1 until the next call decides
+static int s_enabled = -1; // -1 until the next call reads the setting
 static ShadowVerifier s_verifier;
 static SpuShadowInfo s_info;
 static bool s_cd_bypass;

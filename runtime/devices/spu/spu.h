@@ -35,8 +35,8 @@ u32 psx_spu_sample_event_cycles_to_irq(u32 mask);
 
 // The mixed sound, which the host has to fetch. If the buffer is full, the oldest frames are dropped.
 int spu_output_available();
-int spu_output_pop(i16* frames, int max); // returns the frames taken, oldest first
-int spu_output_drop(int count);           // returns the frames still waiting
+int spu_output_pop(i16* frames, int max); // copies the oldest frames, and returns their number
+int spu_output_drop(int count);           // returns the number of frames that are left
 void spu_output_flush();
 u64 spu_output_overflow_drops();
 

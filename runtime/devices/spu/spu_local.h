@@ -91,7 +91,7 @@ struct SpuState {
     u16 noise_level;
     i32 noise_timer;
     u32 reverb_address;
-    u8 reverb_phase; // the reverb runs at half the rate: 1 when it is due
+    u8 reverb_phase; // the reverb runs on every second frame; 1 if it runs on the next one
     i32 reverb_held[2];
     i32 reverb_out[2];
     u32 capture_position;
@@ -248,7 +248,7 @@ void spu_output_push(const i16* frames, int count);
 
 void spu_shadow_reset();
 float spu_shadow_gain();
-void spu_shadow_process(i16* block, const float* fine, int frames); // may replace the block
+void spu_shadow_process(i16* block, const float* fine, int frames); // may replace `block` with the finer rendering
 
 // --- The rest ---
 

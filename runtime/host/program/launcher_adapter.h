@@ -21,7 +21,7 @@ int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
 // Check a disc in two steps. ae_disc_recognize returns what is known at once. Later, ae_disc_examined returns what a background
 // thread has found out: whether the disc is the right edition.
 int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out);
-int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops the examination
+int ae_disc_examined(TovelLauncherCDiscVerify* out); // if `out` is null, stops the examination
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
 // Translates the player's BIOS image into native code.
 int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user);

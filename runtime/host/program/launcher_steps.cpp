@@ -143,7 +143,7 @@ static void set_up_adapter(const Start& start) {
 }
 
 int check_disc_only(Start& start) {
-    launcher_boot_timing_mark("host:pre_overlay_worker"); // all configuration is read
+    launcher_boot_timing_mark("host:pre_overlay_worker"); // all configuration has been read at this point
     if (!start.args.launcher_disc_check) return GO_ON;
     set_up_adapter(start);
     TovelLauncherCDiscVerify disc = {};
@@ -327,7 +327,8 @@ static int run_launcher(Start& start) {
     shown.any_pad[1] = second_player_joins(start);
     s_launcher = {&start, shown, ""};
     TovelLauncherCSettings edited = shown;
-    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // even if it is missing
+    // This is the disc's path, even if the file is missing.
+    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]);
     char chosen[1024] = "";
     texts.window_title = launcher_title(start, disc);
     launcher_boot_timing_mark("host:setup_checks_done");
@@ -339,14 +340,14 @@ static int run_launcher(Start& start) {
 
     keep_settings(edited);
     std::string& unsaved = s_launcher.unsaved;
-    if (result == LAUNCHER_PLAY && *chosen) { // this may not be the disc on the command line
+    if (result == LAUNCHER_PLAY && *chosen) { // the chosen disc may not be the one on the command line
         start.args.disc = normalize_disc_path_for_launch(chosen);
         if (start.args.disc != disc && unsaved.empty()) unsaved = keep_disc_choice(start, start.args.disc);
     }
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (start.has_mods) {
-        if (result != LAUNCHER_PLAY) psx_mod_save_selection(); // with PLAY, the commit has saved them already
+        if (result != LAUNCHER_PLAY) psx_mod_save_selection(); // with LAUNCHER_PLAY, the selection has already been saved
         if (unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
     }
     if (result == LAUNCHER_PLAY) take_match(edited.netplay_launch, start.args.netplay);

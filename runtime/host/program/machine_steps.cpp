@@ -31,7 +31,8 @@
 #include <unistd.h>
 
 int register_bios_images(Start& start) {
-    psx_use_code_tables(start.code); // the tables name the BIOS image that they were made for
+    // This comes first, because the tables name the BIOS image that they were made for.
+    psx_use_code_tables(start.code);
     register_known_bios_images();
     return GO_ON;
 }

@@ -95,7 +95,7 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
 
 int read_player_settings(Start& start) {
     if (const char* disc = env_text("PSX_DISC"); *disc) start.args.disc = disc;
-    unsetenv("PSX_DISC"); // the variable is only for this start
+    unsetenv("PSX_DISC"); // a restarted program must not use this disc again
     start.usual = start.settings;
     start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
     // If the launcher opens, there is no need to wait for drives. It shows what isn't there yet.
@@ -165,7 +165,7 @@ int apply_choices(Start& start) {
     SessionOptions& session = start.choices.session;
     session.window.width = s.window_width ? s.window_width : int(start.title.runtime.window_width);
     session.fullscreen = env_number("PSX_FULLSCREEN", s.fullscreen, FULLSCREEN_OFF, FULLSCREEN_EXCLUSIVE);
-    unsetenv("PSX_FULLSCREEN"); // the variable is only for this start
+    unsetenv("PSX_FULLSCREEN"); // a restarted program must not use this value again
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
     session.input.second_joins = second_player_joins(start);

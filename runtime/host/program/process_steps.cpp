@@ -66,7 +66,7 @@ int read_environment_file(Start&) {
 // Makes sure that the locale uses UTF-8. The desktop's file dialogs are separate programs, which reject text with characters
 // that their locale lacks.
 int ensure_utf8_locale(Start&) {
-    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null if it isn't installed
+    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null if this locale isn't installed
     const bool knows_all = own && strcmp(nl_langinfo_l(CODESET, own), "UTF-8") == 0;
     if (own) freelocale(own);
     if (!knows_all) setenv("LC_ALL", "C.UTF-8", 1);

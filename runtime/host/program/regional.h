@@ -23,7 +23,7 @@ int startup(int argc, char** argv);
 // Call when a disc is chosen in the launcher. Returns 0 if it is for this program, 1 if it is for another one, which handoff()
 // starts, and -1 on errors.
 int picked(const std::filesystem::path& disc);
-// Only returns on failure, with the exit code.
+// Starts the program that picked() has found. Only returns on failure, with the exit code.
 int handoff();
 
 // Returns the disc that this program was started for, or an empty string.

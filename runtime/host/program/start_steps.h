@@ -17,7 +17,7 @@
 // Values for this run that aren't in a settings file, or that were derived from one.
 struct Choices {
     SessionOptions session;
-    std::string window_title;        // empty for the disc's title
+    std::string window_title;        // if empty, the disc's title is used
     PsxHostVideoSettings video = {}; // the settings with which the run begins
     std::filesystem::path disc;
 };
@@ -39,7 +39,7 @@ struct Start {
     // Code that was translated ahead of time. If null, everything is interpreted.
     const PsxCodeTables* code = nullptr;
     std::filesystem::path state_folder; // folder for memory cards, savestates and game options
-    std::filesystem::path disc;         // empty if there is none
+    std::filesystem::path disc;         // path of the disc; empty if there is none
     std::filesystem::path bios;
     // Set by game mode, which is for a television.
     bool fullscreen = false;
@@ -118,7 +118,7 @@ bool skips_launcher(const Start& start);
 // Returns whether the launcher could have opened, but the player always skips it.
 bool has_skipped_launcher(const Start& start);
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-// Returns an empty path if the disc can't be reached.
+// Returns the path of the chosen disc, or an empty path if the disc can't be reached.
 std::filesystem::path chosen_disc(const Start& start);
 // Derives what this title needs from the settings. Call after they were read, or changed in the launcher.
 void take_player_settings(Start& start);
@@ -139,7 +139,7 @@ void find_remembered_disc(Start& start);
 // Saves the choice of a disc. Returns why that isn't possible, or an empty string.
 std::string keep_disc_choice(const Start& start, const std::filesystem::path& disc);
 
-// The shortcut that this title puts on a single gamepad button. The first function returns its number, or -1 if there is none.
-// The second one returns its chord, or 0.
+// The shortcut that this title puts on a single gamepad button. direct_shortcut_of returns its number, or -1 if there is none.
+// direct_shortcut_chord returns the button as a chord, or 0 if there is none.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
 int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

@@ -2,7 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 #include "runtime/host/run_exit.h"
 
-// The order matters.
+// The order matters, because steps use what earlier ones have prepared.
 static constexpr StartStep STEPS[] = {
     read_environment_file,
     ensure_utf8_locale,

@@ -51,7 +51,7 @@ static fs::path find_title_file(const Start& start) {
     if (may_be_there(named)) return named;
     const fs::path found = resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
-    if (!start.args.disc.empty()) return {}; // the descriptions below may be for other discs
+    if (!start.args.disc.empty()) return {}; // the descriptions that are tried below may be for other discs
     const fs::path built_for = remembered_path("game.cfg");
     if (may_be_there(built_for)) return built_for;
     if (!built_for.empty())
@@ -83,7 +83,7 @@ int direct_shortcut_of(const RuntimeConfig& r) {
 int direct_shortcut_chord(const RuntimeConfig& r) {
     constexpr int CHORDS = 1000, BUTTONS = 26;
     const char* name = r.direct_shortcut_button.c_str();
-    for (const PadRow& row : pad_rows()) // the console's names are accepted as well
+    for (const PadRow& row : pad_rows()) // the console's names for the buttons are accepted as well
         if (r.direct_shortcut_button == row.name) name = row.source;
     const int button = SDL_GetGamepadButtonFromString(name);
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;

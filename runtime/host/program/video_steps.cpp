@@ -210,9 +210,9 @@ static void apply_effects(const GpuEffects& effects, const RuntimeConfig& r, int
     effects.set_post_aa(post_aa);
 }
 
-// Applies the title's look, with the changes that mods request. Called again when these change while the game runs.
 static const RuntimeConfig* s_title;
 static int s_screen_kind;
+// Applies the title's look, with the changes that mods request. Called again when these change while the game runs.
 static void apply_host_look() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
@@ -255,7 +255,7 @@ static void start_threads(PsxHostVideoSettings& video) {
     const GpuFeatures& renderer = gr_features();
     if (renderer.threads) renderer.threads->set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) start_render_thread();
-    // Also read if it isn't used, so that typos are reported.
+    // The variable is read even if frame generation is off, so that typos are reported.
     const int method = generation_method_from_environment(int(s_title->frame_generation_method));
     if (renderer.frame_generation) renderer.frame_generation->set_method(method);
     if (!video.frame_generation) return;
@@ -300,7 +300,7 @@ int apply_look(Start& start) {
     psx_host_enh_set_live_applier(apply_host_look);
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
-    // Also read if it isn't used, so that typos are reported.
+    // The variable is read even if this renderer ignores it, so that typos are reported.
     const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode));
     const bool accurate = env_on("PSX_ACCURATE_BLENDING", s_title->accurate_blending);
     const GpuFeatures& renderer = gr_features();

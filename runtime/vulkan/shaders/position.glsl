@@ -7,10 +7,12 @@ layout(push_constant) uniform Push {
     vec4 repeat;         // for copies: see copied_from()
     int source_x, source_y;
     int scale;           // the target's pixels per VRAM pixel, in each direction
-    int pass;            // 1: only pixels or texels without the mask bit; 2: only those with it
+    // 1 draws only pixels or texels without the mask bit, 2 draws only those with it, and 0 draws all.
+    int pass;
     int set_mask, check_mask;
-    int accurate;        // if 1, 5-bit steps are 8/255 wide, as the console blends; otherwise 1/31
-    float widen, center; // backdrops on a wide surface move away from its middle
+    // If this is 1, 5-bit colors are 8/255 apart, so that they blend as on the console. Otherwise they are 1/31 apart.
+    int accurate;
+    float widen, center; // how much backdrops are stretched, and around which column of VRAM
 } push;
 
 vec2 place(vec2 at) {

@@ -9,10 +9,11 @@ layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-// number of colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (bit 1)
+// `x` is 0 for textures with 16 colors, 1 for 256 colors, and 2 for 15-bit textures. `y` is 1 if texels aren't shaded. `z` is
+// the blending mode + 1, or 0 for opaque shapes. In `w`, bit 0 is set for dithering, and bit 1 for squeezed textures.
 layout(location = 4) flat in uvec4 kind;
 layout(location = 5) flat in ivec4 limits;
-layout(location = 6) in vec4 deep_color; // multiplied by w
+layout(location = 6) in vec4 deep_color; // the color, multiplied by w
 layout(location = 7) flat in uint window;
 layout(location = 8) flat in uint in_perspective;
 

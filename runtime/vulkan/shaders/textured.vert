@@ -4,9 +4,9 @@
 layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texel;
 layout(location = 2) in vec4 color;
-layout(location = 3) in uvec4 source; // page and palette
+layout(location = 3) in uvec4 source; // positions of the texture page and the palette in VRAM
 layout(location = 4) in ivec4 limits;
-layout(location = 5) in uvec4 kind;   // colors, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+layout(location = 5) in uvec4 kind;   // explained in textured.frag
 layout(location = 6) in uint window;  // texture window, in the format of the console's command
 layout(location = 7) in float weight; // 0 if there is no perspective
 layout(location = 0) noperspective out vec2 flat_texel;
@@ -15,7 +15,7 @@ layout(location = 2) noperspective out vec4 out_color;
 layout(location = 3) flat out ivec4 out_source;
 layout(location = 4) flat out uvec4 out_kind;
 layout(location = 5) flat out ivec4 out_limits;
-// The same color, multiplied by w. Some drivers lose the other one where triangles in perspective are clipped.
+// `out_color` multiplied by w. Some drivers lose `out_color` where triangles in perspective are clipped.
 layout(location = 6) out vec4 deep_color;
 layout(location = 7) flat out uint out_window;
 layout(location = 8) flat out uint in_perspective;
