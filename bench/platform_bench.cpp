@@ -1,4 +1,4 @@
-// Measures a switch to another host stack. The run loop and every interrupt switch stacks.
+// Measures switches between host stacks, and jump points, which the run loop and every interrupt set.
 #include "platform/fibers.h"
 #include "platform/jump.h"
 #include <benchmark/benchmark.h>

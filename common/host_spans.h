@@ -46,7 +46,7 @@ bool host_span_get(u64 sequence, HostSpan& out);
 struct HostFrameStamp {
     u64 us;
     u32 frame;
-    // Totals so far: `a` counts the instructions that were interpreted one at a time, and `b` the calls of overlay libraries.
+    // Totals so far: `a` counts the instructions that were interpreted one at a time, and `b` the calls of overlay code.
     u32 a, b;
     u32 page_faults, read_kib; // totals of the process so far
 };

@@ -41,7 +41,8 @@ void read_ini(const std::string& text, IniComments comments, Section enter_secti
 }
 
 // --- Changing a text, without touching the rest of it ---
-// Section names and keys must be given in lower case. If a key occurs several times, the last line counts.
+// Section names and keys are found in any case, and new ones are written as given. If a key occurs several times, the last line
+// counts.
 bool has_ini_section(const std::string& text, const std::string& section);
 // Replaces the value of a key, and keeps the comment after it. A missing key is added at the end of its section, and a missing
 // section at the end of the text. A new key is padded to `key_width`.

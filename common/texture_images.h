@@ -1,5 +1,5 @@
-// Decodes all pictures that come from outside: replacement textures, covers, bezels and icons. They may be PNG, JPEG or WebP
-// files, which are recognized by their first bytes. All functions may be called on any thread.
+// Decodes pictures that come from outside, such as replacement textures, covers, bezels and icons. They may be PNG, JPEG or
+// WebP files, which are recognized by their first bytes. All functions may be called on any thread.
 #pragma once
 
 #include "common/types.h"

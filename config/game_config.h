@@ -82,7 +82,7 @@ struct GameConfig {
     std::filesystem::path config_path;
     // Folder where relative paths in the file start. All paths below are absolute.
     std::filesystem::path project_root;
-    // Warnings about keys and values that aren't understood.
+    // Warnings about keys and values that aren't understood or have no effect.
     std::vector<std::string> remarks;
 
     // --- [game] ---
@@ -90,8 +90,9 @@ struct GameConfig {
     std::string id; // the disc's serial
     std::string region;
     int players = 1;
-    std::filesystem::path exe_path;                                    // a PS-X EXE
-    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0 if the value can only be read from the disc
+    std::filesystem::path exe_path; // a PS-X EXE
+    // The first three are 0 if they can only be read from the disc.
+    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0;
     std::vector<std::filesystem::path> discs;
     std::vector<std::string> disc_serials; // one per disc
     bool has_disc_crc = false;

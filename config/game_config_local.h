@@ -7,7 +7,7 @@
 
 namespace PSXTovelV4 {
 
-// `root` is the whole document. If a function gets the file's path, its error messages begin with it.
+// `root` is the whole document, and `path` is the file's path for error messages.
 void read_load_accel(const Table& root, GameConfig& config);
 void read_widescreen(const Table& root, GameConfig& config);
 void read_widescreen_cull(const Table& widescreen, GameConfig& config);

@@ -35,7 +35,7 @@ int host_keymap_down(int action, const bool keys[512], u32 modifiers);
 
 // Returns the action's first binding, such as "Ctrl+SPACE", with the key in capitals for the overlays' font.
 std::string host_keymap_label(int action);
-// Returns the key that opens the game menu, such as "Escape", or "" if there is none.
+// Returns a key that opens the game menu, such as "Escape", or "" if there is none that the menus' font can show.
 std::string host_keymap_menu_key();
 // Returns a hint that tells the player how to close what the action has opened, such as "ESC / CTRL+L / CIRCLE: BACK".
 std::string host_keymap_close_hint(int action);

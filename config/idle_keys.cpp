@@ -1,5 +1,5 @@
-// Reads and checks the keys of game.toml that have no effect in this program. Files that were written for other programs may
-// have them, and their author gets a warning.
+// Reports the keys of game.toml that have no effect in this program. Files that were written for other programs may have them,
+// and their author gets a warning.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {

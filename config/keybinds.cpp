@@ -219,7 +219,7 @@ static i32 read_control(const std::string& name, std::vector<std::string>& remar
 }
 
 static Binding read_binding(const std::string& value, std::vector<std::string>& remarks) {
-    // A comma at the beginning is a key, not a separator.
+    // A comma at the beginning is a key if it stands alone or another comma follows. Otherwise, it is a separator.
     const bool begins_with_comma_key = value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
     const size_t comma = value.find(',', begins_with_comma_key);
     if (comma == std::string::npos) return {read_control(value, remarks), 0};

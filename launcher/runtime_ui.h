@@ -75,7 +75,7 @@ struct TovelRuntimeUi {
 
     // Only menus from tovel_runtime_ui_create_standard use these tables.
     std::vector<TovelRuntimeUiItem> owned_items;
-    std::vector<const char*> prompts; // for each item, the confirmation to ask for, or null
+    std::vector<const char*> prompts; // for each standard row, the confirmation to ask for, or null
     std::vector<const char*> view_labels;
     std::vector<i32> view_values;
 };

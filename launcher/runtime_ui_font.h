@@ -1,5 +1,5 @@
-// A font with letters of 5 x 7 pixels, from the space to "_". Each letter has seven rows of five bits from the top down, with
-// the leftmost pixel in the highest bit. Characters without a letter look like "?".
+// A font with letters of 5 x 7 pixels, from the space to "_". Each letter has seven rows of five bits. The top row is in the
+// lowest bits, and the leftmost pixel of a row in its highest bit. Characters without a letter look like "?".
 #pragma once
 
 #include "common/types.h"

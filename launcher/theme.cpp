@@ -5,7 +5,7 @@
 
 namespace {
 
-// The differences between the themes. The colors go from the darkest background to the text.
+// The differences between the themes.
 struct Profile {
     const char* letters;
     u32 window, page, panel, hovered, button, button_hovered, border, pressed, on_accent, accent, text, faint;

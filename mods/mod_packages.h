@@ -8,8 +8,8 @@
 // A manager is a value: callers copy it to try out a selection, and move the copy back to keep it. It isn't thread-safe, so
 // each manager must be used from one thread at a time.
 //
-// Functions that fail return false and set `error`, which may be null, to a message for the player. Except for scan and
-// load_state, they then leave everything unchanged.
+// Functions that fail return false and set `error`, which may be null, to a message for the player. Except for scan,
+// remove_version, load_state and save_state, they then leave everything unchanged.
 #pragma once
 
 #include "mods/payloads.h"

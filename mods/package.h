@@ -46,7 +46,7 @@ struct ModFeature {
     bool default_enabled = false;
     bool hidden = false;
     bool legacy = false; // set if the feature stands for a package that declares no features
-    bool quick = false;  // the launcher also lists the feature under "Quick Mods"
+    bool quick = false;  // set if the launcher also lists the feature under "Quick Mods" by default
     bool host_only = false;
     bool vsync_off = false;
 };

@@ -74,7 +74,7 @@ struct ModResolution {
     std::vector<Diagnostic> diagnostics;
     std::vector<ImplicitFeature> implicit_features;
     std::map<std::string, ModSelection> selections; // the selection that the plan was made from
-    std::vector<std::string> left_out;              // packages that are switched on, but for another game
+    std::vector<std::string> left_out;              // packages that are switched on, but for another game or disc
     std::vector<std::string> errors;
 };
 

@@ -38,7 +38,7 @@ public:
     bool wait(int timeout_ms = -1);              // returns true if the program has ended
     int exit_code() const { return exit_code_; } // only valid after wait; 128 + signal if a signal ended the program
     int id() const { return pid_; }              // for sending signals; 0 if there is no program
-    void kill();                                 // ends the program and everything that it has started, at once
+    void kill();                                 // ends the program and, unless stays_with_us, all that it has started
     void close();                                // kills the program and waits for its end
 
 private:

@@ -121,7 +121,7 @@ TEST_F(CdromSound, FollowsFilterVolumeAndMute) {
 }
 
 struct AudioTracks : CdromSound {
-    // A data track, and two audio tracks with 51 and 37 sectors of noise. Each of them begins with 150 sectors of silence.
+    // A data track, and two audio tracks with 51 and 37 sectors of sound. Each audio track begins with 150 sectors of silence.
     const Disc disc = small_disc();
     const u32 second = disc.tracks[0].count + 150, third = second + 51 + 150, end = third + 37;
     AudioTracks() {

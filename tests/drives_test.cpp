@@ -43,8 +43,8 @@ constexpr u64 PATIENCE = 15 * SECOND;
 // --- Time, and the drive in it ---
 
 struct Nap {
-    u64 begin, end;  // the drive doesn't answer between these times
-    bool has_errors; // the drive answers during this time, but with errors for the card
+    u64 begin, end;  // the drive doesn't work between these times
+    bool has_errors; // true if the drive answers with errors for the card, false if it doesn't answer
 };
 std::vector<Nap> g_naps;
 std::string g_drive; // a folder that stands for the drive

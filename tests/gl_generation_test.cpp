@@ -202,12 +202,13 @@ u64 wait_for_generated(u64 before) {
     return generated;
 }
 
-// The following functions are different ways to end a frame. The last three read pixels that will have changed when the frame
-// is drawn again.
 void show_texture(int x, int y, int colors, int clut_y, int top) {
     const u16 page = u16(x / 64 | y / 256 << 4 | colors << 7);
     gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page, rules(top));
 }
+
+// The following functions are different ways to end a frame. The last three read pixels that will have changed when the frame
+// is drawn again.
 void nothing(int) {}
 void new_texture(int top) {
     gr_fill_rect(640, 0, 64, 64, u16(top));

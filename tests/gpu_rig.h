@@ -24,7 +24,7 @@ enum : u32 { RAW = 0x01, SEMI = 0x02, TEXTURED = 0x04, QUAD = 0x08, SHADED = 0x1
 constexpr u32 POLYGON = 0x20, LINE = 0x40, POLYLINE = 0x48, RECTANGLE = 0x60;
 inline u32 command(u32 opcode, u32 color) { return opcode << 24 | (color & 0xFFFFFF); }
 
-// If this file is set, all words are also written to it, in the format of gp0_player.
+// If this file is set, gp0_word() also writes its words there, in the format of gp0_player.
 inline std::FILE* recording;
 inline void gp0_word(u32 word) {
     if (recording) std::fprintf(recording, "%08X\n", word);

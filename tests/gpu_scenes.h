@@ -101,7 +101,7 @@ inline void fill_rule() {
         for (int i = 0; i < corners; i++)
             gp0({command(POLYGON | SEMI, i % 2 ? 0x800040 : 0x408000), xy(cx, cy), rim(i), rim((i + 1) % corners)});
     }
-    for (int i = 0; i < 12; i++) { // triangles of 0 to 11 pixels, and sheared quads
+    for (int i = 0; i < 12; i++) { // triangles with sides of 0 to 11 pixels, and sheared quads
         const int x = 8 + i * 24;
         gp0({command(POLYGON, WHITE), xy(x, 180), xy(x + i, 180), xy(x, 180 + i)});
         gp0({command(POLYGON | QUAD | SEMI, GRAY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216), xy(x + 10 + i, 216 + i)});

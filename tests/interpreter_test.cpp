@@ -132,7 +132,7 @@ TEST_P(Interpreter, LoadsExtend) {
     }
 }
 
-// The register contains 0xAABBCCDD and the word 0x11223344. The instructions use all four alignments.
+// The register contains 0xAABBCCDD, and the word in memory is 0x11223344. The instructions use all four alignments.
 TEST_P(Interpreter, UnalignedAccessesMerge) {
     const struct {
         const char* name;

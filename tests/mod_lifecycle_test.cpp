@@ -22,7 +22,7 @@ struct TitleScreen {
     Color letter, sky, star;
 };
 
-// Runs the title with these mods, skips the film, and returns what its first screen shows.
+// Runs the title with these mods, skips the film, and returns what the title screen shows.
 TitleScreen look(const std::filesystem::path& mods) {
     enum { RUN_TIMEOUT_MS = 600000 };
     const std::string picture = mods / "picture.png";

@@ -1,4 +1,4 @@
-// Tests the messages that the host writes over the picture.
+// Tests the messages and the volume bar that the host draws over the picture.
 #include "runtime/audio/audio.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/window/osd_draw.h"

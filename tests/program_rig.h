@@ -8,7 +8,7 @@
 // Buttons for run_exe --pad that skip the film, open the menu and set sail.
 inline constexpr char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
-// Returns a program's output up to the given text, or "" if the program ends before that.
+// Returns a program's output up to the given text, or "" if the program ends or is silent for a minute before that.
 inline std::string output_until(Process& program, const std::string& text) {
     std::string output;
     char piece[1000];

@@ -501,7 +501,7 @@ void each_frame() {
     if (g_program == PLAYER && !session_quit_requested()) go_on_with_story();
     if (g_program == PLAYER && g_world->tasks[OTHER].buttons) give_turn(OTHER);
     psx_host_write_word(STAMP, ++g_stamp);
-    // TASK is 0 once the save has begun, because the guest of a loaded state then continues by itself.
+    // TASK is 0 once the game has begun its task, because the guest of a loaded state then continues by itself.
     psx_host_write_word(TASK, now.has_begun ? 0 : now.buttons);
     sio_set_pad_state_slot(0, u16(~now.buttons));
 }

@@ -176,7 +176,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
     if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
     *out = m.parts;
-    // The result of a search that was given up isn't kept. The next search gets further, because it already knows many hashes.
+    // The result isn't kept if there was too much to hash. The next search gets further, because it already knows many hashes.
     if (m.hashed_bytes <= HASHED_BYTES_MAX) answers_.add(key, m.looked_at, {result, std::move(m.parts)});
     return result;
 }

@@ -82,7 +82,7 @@ public:
 private:
     struct PageRegion {
         VramRect texels;
-        std::unordered_map<u64, std::vector<u32>> entries; // entry numbers by source hash
+        std::unordered_map<u64, std::vector<u32>> entries; // indexes into entries_, by source hash
     };
     struct Answer {
         MatchResult result;
@@ -117,7 +117,7 @@ private:
     std::vector<Entry> entries_;
     std::unordered_map<std::string, u32> names_;
     // The arrays have one element per texture mode.
-    std::unordered_map<u64, std::vector<u32>> upload_entries_[3]; // entry numbers by source hash
+    std::unordered_map<u64, std::vector<u32>> upload_entries_[3]; // indexes into entries_, by source hash
     std::vector<PageRegion> page_regions_[3];
     std::unordered_map<u64, u32> region_numbers_[3]; // indexes into page_regions_, by place in the page
     // Palette hashes of the pictures for pages, by the first and last color that the hash covers.

@@ -59,7 +59,8 @@ public:
     u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels);
     void invalidate(u32 x, u32 y, u32 w, u32 h);
     void reset_tracking();
-    // Called after all of VRAM was replaced, for example by a loaded state. Finds the known textures that are in VRAM now.
+    // Called after all of VRAM was replaced, for example by a loaded state. Looks for the pack's textures, but only in places
+    // to which the game has uploaded such textures before.
     void restage(const u16* vram);
     int debug_uploads_at(u32 x, u32 y, std::string* json) const;
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;

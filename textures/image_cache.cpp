@@ -162,8 +162,8 @@ u64 ImageCache::picture_of(u64 key) {
     return own != items_.end() && own->second.state == READY ? key : copy->second;
 }
 
-// Returns the pictures without those that are copies of others. Only compares files that are for the same texture and have the
-// same size.
+// Returns the pictures without those that are copies of others. Only reads files that have the same texture and size as another
+// one.
 std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture> pictures, u32 threads,
                                                             const BackgroundJob::StillWanted& goes_on) {
     std::map<std::pair<u64, i64>, std::vector<const Picture*>> alike;

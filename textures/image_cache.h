@@ -40,10 +40,11 @@ public:
     Info info();
 
     // Decodes the pictures in the background, as many as fit under the cap. These pictures are never evicted. `done` is called
-    // at the end, on another thread.
+    // at the end, on another thread, unless preloading was stopped before.
     void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
     // Returns the key under which a picture is decoded. For a texture whose palette fades, packs contain a copy of the same
-    // picture for each palette. Once preloading has found the copies, they all share the key of the first one.
+    // picture for each palette. Once preloading has found the copies, those that aren't decoded yet share the key of the first
+    // one.
     u64 picture_of(u64 key);
 
 private:

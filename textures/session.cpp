@@ -195,7 +195,7 @@ void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
     if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return;
     const VramRect area = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), w, h);
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
-    if (w == VRAM_W && h == VRAM_H) { // a state was loaded
+    if (w == VRAM_W && h == VRAM_H) { // all of VRAM was replaced, for example by a loaded state
         if (hash_pack) hash_pack->restage(g_textures_vram);
         return g_textures->duck_pack->restage(g_textures_vram);
     }

@@ -1,4 +1,4 @@
-// The texture pack in use. Shared by the files of this folder.
+// The texture pack in use.
 #pragma once
 
 #include "runtime/render/texture_source.h"
@@ -9,13 +9,13 @@
 // A picture that is composed of the game's texture and several replacements.
 struct Composition {
     std::vector<u64> key;
-    u64 ready_mask; // parts whose pictures were decoded at that time, one bit each
+    u64 ready_mask; // parts whose pictures were decoded when this was composed, one bit each
     u64 serial, last_use;
     TextureImage image;
 };
 using SharedComposition = std::shared_ptr<const Composition>;
 
-// The picture that the renderer got for the last draw.
+// The picture that the renderer got last. Draws without a picture don't change it.
 struct MatchedPicture {
     ImageCache* images; // the cache that has the picture; null if `image` is already set
     u64 key;

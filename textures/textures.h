@@ -35,7 +35,7 @@ void gpu_hd_textures_stop_validating();
 
 // --- Changes to VRAM, reported by the renderer table. Coordinates may wrap around VRAM's edges. ---
 void gpu_hd_textures_set_vram(const u16* vram);
-// Called after an upload, and for all of VRAM after a state was loaded.
+// Called after an upload, and for all of VRAM after it was replaced, for example by a loaded state.
 void gpu_hd_textures_track_upload(int x, int y, int w, int h);
 void gpu_hd_textures_invalidate(int x, int y, int w, int h);
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h);
@@ -59,5 +59,6 @@ struct GpuHdTextureDiag {
     u64 decoded_images, decode_evictions, decoded_bytes;
 };
 void gpu_hd_textures_get_diag(GpuHdTextureDiag* out);
-// Describes the uploads at a position as JSON objects, separated by commas. Returns their number.
+// Describes the uploads at a position as JSON objects, separated by commas. Returns their number. Only packs named by hash have
+// this information; the result is 0 for others.
 int gpu_hd_textures_debug_uploads_at(int x, int y, std::string* json);

@@ -17,10 +17,10 @@ public:
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
-        // Number of calls of write_due() until the record is written, or 0 if it was written. Starts over if draws show more of
-        // the source.
+        // Number of calls of write_due() until the record is written, or 0 if it was written. Starts over if `region` or `semi`
+        // changes.
         u8 calls_left;
-        bool outgrown; // draws have shown more of the source since the record was written
+        bool outgrown; // `region` or `semi` has changed since the record was written
     };
     struct Piece {
         VramRect area;

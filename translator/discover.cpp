@@ -215,8 +215,8 @@ private:
         return longer.table(i.rs());
     }
 
-    // Adds the targets in a jump table: all words from its start that point to code near the jump. A wrong word at the end does
-    // no harm.
+    // Adds the targets in a jump table, which ends at the first word that doesn't point to code near the jump. A wrong word at
+    // the end does no harm.
     void take_table(u32 jump, u32 table) {
         std::vector<u32>& targets = tables_[jump];
         for (u32 n = 0; n < LONGEST_TABLE && image_.region_of(table + 4 * n); n++) {

@@ -19,7 +19,7 @@ struct Leaving {
     LoadShadow shadow;
 };
 
-// A version of a part. Parts of loops are written twice: the second version is for later passes, when most of their code is
+// A version of a part. Parts of loops may be written twice: the second version is for later passes, when most of their code is
 // certain to be in the cache.
 struct Version {
     u32 start;

@@ -6,7 +6,8 @@
 
 struct Loop {
     u32 head, last; // addresses of its first and last part; all parts between belong to it
-    // For each cache line that every pass runs, the first address that is run there. Empty if the loop has calls.
+    // For each cache line that every pass runs, the first address that is run there. Empty if the loop has calls, or is too
+    // complex.
     std::map<u32, u32> lines;
 
     bool contains(u32 address) const { return address >= head && address <= last; }

@@ -15,7 +15,7 @@ struct Naming {
     bool in_library = false;
 };
 
-// The lines at the beginning of every source.
+// Lines that every source has before its code.
 extern const char SOURCE_HEAD[];
 
 // Returns the guest code that a function was made from. hash_of() returns the CRC-32 of such ranges in the image.

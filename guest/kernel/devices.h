@@ -1,4 +1,4 @@
-/* The functions of the kernel's device drivers that start-up and the call tables use. */
+/* Functions of the kernel's device drivers that start-up and the call tables use, and some library routines. */
 #ifndef KERNEL_DEVICES_H
 #define KERNEL_DEVICES_H
 

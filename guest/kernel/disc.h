@@ -15,7 +15,7 @@ void disc_settle(void);
 
 /* Returns the drive's status byte, or -1 if no drive answers. */
 int disc_status_wait(void);
-/* Stores the status and error code of the last answer. Either pointer may be null. */
+/* Stores the status of the last answer, and the code of the last error. Either pointer may be null. */
 void disc_last_error(u32* status, u32* code);
 enum { DISC_STATUS_LID_OPEN = 0x10 };
 

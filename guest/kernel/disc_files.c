@@ -169,7 +169,7 @@ int disc_file_open(File* file, const char* path, u32 mode) {
     }
     file->sector = place.sector;
     file->size = place.size;
-    file->port = s_root.sector + s_root.size; /* a number that differs between discs */
+    file->port = s_root.sector + s_root.size; /* a number that usually differs between discs */
     return 0;
 }
 

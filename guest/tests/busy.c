@@ -1,5 +1,5 @@
 /* Keeps all devices busy forever: reads a disc, decodes a movie, writes a card, plays voices, and always has half a drawing
- * command sent. Everything that the program reads is mixed into one number, so that tests of savestates notice anything that
+ * command sent. Samples of what the program reads are mixed into one number, so that tests of savestates notice if something
  * gets lost. Needs a disc, and a card in slot 1. */
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"

@@ -1,5 +1,5 @@
-/* The game's scenes, which take turns in memory. Each scene is a program of its own, loaded behind the boot program. This file
- * declares what they share. */
+/* The overlays with the game's scenes, which take turns in memory. Each overlay is a program of its own, loaded behind the boot
+ * program. This file declares what they share. */
 #ifndef TITLE_OVERLAY_H
 #define TITLE_OVERLAY_H
 

@@ -17,7 +17,7 @@ void sound_start(void);
 int sound_play(int sound, int pitch, int volume, int pan, int frames);
 void sound_stop(int voice);
 void sound_set_volume(int voice, int volume, int pan);
-/* Stops all voices at once. Sound from the disc continues. */
+/* Releases all voices at once. Sound from the disc continues. */
 void sound_stop_all(void);
 /* Sets the volume of sound from the disc, such as the film's. */
 void sound_set_disc_volume(int volume);

@@ -13,7 +13,7 @@ struct LauncherGamepadInfo;
 enum PadBindingKind { PAD_BINDING_NONE, PAD_BINDING_BUTTON, PAD_BINDING_AXIS };
 
 void launcher_binds_load(LauncherModel* model, const char* config_ini, const char* keybinds_ini);
-void launcher_binds_refresh(LauncherModel* model); // updates the labels from the files
+void launcher_binds_refresh(LauncherModel* model); // updates the labels of all players
 void launcher_binds_set_button(LauncherModel* model, int player, u32 row, u32 key);
 void launcher_binds_set_button_slot(LauncherModel* model, int player, u32 row, u32 slot, u32 key);
 void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, int kind, int index, int sign);

@@ -94,7 +94,7 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
     if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
-        // Player 2 only gets a gamepad if there are two.
+        // Player 2 only switches to a gamepad, or to another one, if there are two.
         const bool may_change = model->settings.any_pad[index] && count > index;
         if (!plays_with_gamepad(model, index) && !may_change) continue;
         const bool can_change = may_change && !find_pad(model, index, connected);

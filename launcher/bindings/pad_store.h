@@ -1,5 +1,5 @@
-// Stores the gamepad layouts for one console's pad in a file like input.ini. Every change is written at once, and nothing is
-// written without changes.
+// Stores the gamepad layouts for one console's pad in a file like input.ini. Every change is written at once. Without changes,
+// an existing file isn't written.
 #pragma once
 
 #include "common/types.h"
@@ -18,10 +18,11 @@ struct TuiPadBindsStore {
     const TuiPadBindsSpec* spec;
     std::string path;
     PadFile file;
-    bool is_unwritten = false; // set if the last change couldn't be saved; the next one includes it
+    bool is_unwritten = false; // set if the last change couldn't be written; the next one includes it
 };
 
-// Returns a console's store. The first call reads the file, or creates it if it is missing. Not thread-safe.
+// Returns a console's store. If `path` has changed since the last call, reads the file, or creates it if it is missing. Not
+// thread-safe.
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path);
 void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path); // reads the file again
 

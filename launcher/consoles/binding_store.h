@@ -1,4 +1,4 @@
-// The keys and buttons of the other consoles' launchers. Each console keeps them in a file of its own, and has a table of
+// The keys and buttons of the other consoles' launchers. Most consoles keep them in files of their own, and have a table of
 // functions for them. The functions in launcher/bindings/bindings.h use these tables.
 #pragma once
 

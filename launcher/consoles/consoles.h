@@ -1,5 +1,5 @@
-// Features that only other consoles' launchers offer: cartridges in a controller's pak, battery saves, passwords and patches. A
-// function does nothing if the game doesn't offer its feature. Disc consoles offer none of them.
+// Features that only other consoles' launchers offer, such as cartridges in a controller's pak, battery saves, passwords and
+// patches. A function has no effect on a game that doesn't offer its feature. Disc consoles offer none of them.
 #pragma once
 
 #include "launcher/model/model.h"

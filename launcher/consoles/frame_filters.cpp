@@ -124,7 +124,7 @@ void tovel_flash_guard_get_stats(const tovel_flash_guard* guard, tovel_flash_gua
     if (guard) out->holding = guard->hold_frames > 0;
 }
 
-// Softens all changes for a while once the brightness reverses, because flicker is worse than a single change.
+// Once the brightness reverses, all flashes are softened for a while, because flicker is worse than a single change.
 static void note_change(tovel_flash_guard& guard, const Average& now) {
     constexpr int HOLD = 44;
     const int change = now.distance(guard.input), towards = now.sum() - guard.input.sum();

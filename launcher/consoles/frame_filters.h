@@ -1,7 +1,7 @@
 // Two filters for finished frames.
 //
 // Frames have 32-bit pixels with alpha in the highest byte, and rows that are `stride` bytes apart. The filters return 1 if
-// they changed the frame. They leave the first frame of each size unchanged, and return 0 for it.
+// they changed the frame. They leave the first frame unchanged, also after a reset or a change of size, and return 0 for it.
 #pragma once
 
 #include "common/types.h"
@@ -21,7 +21,7 @@ struct tovel_flash_guard_stats {
     u64 frames_seen, frames_limited;
     u32 flips; // number of changes from brighter to darker or back
     u32 largest_change;
-    u32 holding; // 1 while all changes are softened, for a while after a flip
+    u32 holding; // 1 while all flashes are softened, for a while after a flip
     u32 reserved;
 };
 tovel_flash_guard* tovel_flash_guard_create();

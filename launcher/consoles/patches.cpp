@@ -1,4 +1,5 @@
-// Patches games. The patched copy is kept in a folder of its own, under a name made of both files' checksums.
+// Patches games. The patched copy is kept in a folder of its own, under a name made of both files' checksums. Only the copy for
+// MSU-1 is next to the game.
 #include "launcher/consoles/rom_patch.h"
 
 #include "common/crc32.h"

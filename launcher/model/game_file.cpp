@@ -35,7 +35,7 @@ bool launcher_model_rom_has_fingerprint(const LauncherModel* model) {
     return info.expected_crc32_set || info.known_sha256_count || info.known_sha1_count || any_accepted;
 }
 
-// Returns the accepted dumps as text: "Game (SHA-1 0123...) or the other one (CRC32 89AB...)".
+// Returns the accepted files as text: "Game (SHA-1 0123...) or the other one (CRC32 89AB...)". Returns "" if none is known.
 static std::string requirement(const TovelLauncherCGameInfo& info) {
     std::string text;
     for (int i = 0; i < info.known_dump_count; i++) {

@@ -1,5 +1,5 @@
 // The model is one plain record with everything that the launcher shows. The pages read it. They change independent settings
-// directly, and everything else only through the functions in this header and in these:
+// and the state of their dialogs directly, and most other things through the functions in this header and in these:
 //
 //     settings.h               display, sound, renderer and the like
 //     choices.h                settings that are one of several values
@@ -67,7 +67,7 @@ struct LauncherBios {
 struct LauncherMemcard {
     bool inspected = false, formatted = false, drive_is_silent = false;
     u32 used_blocks = 0; // bit n is set if block n + 1 is used
-    std::string error;   // why another card was refused
+    std::string error;   // why another card was refused or couldn't be created
     std::string problem; // why nothing can be saved on the card; "" if saving works
 };
 
@@ -87,7 +87,7 @@ struct LauncherSetup {
     bool media_ready = false; // set once something was prepared or built
     bool toolchain_ready = false;
     bool update_available = false, keep_current = false;
-    bool automatic_download = false; // set if the tools can be downloaded, because the host knows the latest ones
+    bool automatic_download = false; // set if the tools will be downloaded; the player can turn it off
     std::string installed_version, latest_version;
     std::string archive; // path of an archive with the tools, chosen by the player
 };
@@ -102,8 +102,8 @@ struct LauncherCapture {
     u32 chord = 0;                 // mask of the buttons held so far; complete once the first is released
     bool map_all = false;          // set while all rows are bound in turn
     u32 step = 0;                  // number of rows that map_all has finished
-    bool wait_for_release = false; // set while buttons from the previous row are still held
-    double began = 0;              // time of the start in seconds, or 0 if it wasn't polled yet
+    bool wait_for_release = false; // set until the buttons that were held at its start are released
+    double began = 0;              // time in seconds from which the time limit counts; 0 if it wasn't polled yet
     int axes_of = 0;               // id of the gamepad whose axis positions at the start are in `axes`
     int axes[6] = {};
     bool hotkey = false, camera = false;
@@ -144,7 +144,7 @@ struct LauncherModel {
     LauncherJobView job;
     LauncherSetup setup;
     std::string status; // what is being done, or was done last
-    std::string error;  // the last error, about the game's file, the BIOS or a build
+    std::string error;  // the last error, for example about the game's file, the BIOS or a build
 
     // --- Players ---
     int config_player = 0;
@@ -276,7 +276,7 @@ bool launcher_model_can_open_mods(const LauncherModel* model);
 bool launcher_model_netplay_available(const LauncherModel* model);
 bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
-// --- Long work; these functions do nothing while another job is running ---
+// --- Long work; these functions start nothing while another job is running ---
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
 void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // also selects the converted file
 void launcher_model_start_rebuild(LauncherModel* model);

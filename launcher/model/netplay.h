@@ -14,7 +14,7 @@ struct LauncherNetplayPages {
     std::string status; // what is being done, or the last error
     bool settings_file_read = false;
 
-    // One flag per dialog, set while the dialog is open.
+    // Each flag is set while its dialog is open.
     struct Dialogs {
         bool name, report, moderation, join, join_direct, server, host, automatch;
         bool rom_needed, files, room_settings, room_mods; // dialogs of the room

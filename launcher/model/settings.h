@@ -1,5 +1,6 @@
-// Functions that change the settings, and the labels that the settings pages show. Functions that set a value clamp it.
-// Functions that step go to the next value, and from the last to the first. Settings that the game doesn't offer don't change.
+// Functions that change the settings, and the labels that the settings pages show. Functions that set a value clamp it, or
+// ignore invalid values. Functions that step go to the next value, and from the last to the first. Some settings only change if
+// the game offers them.
 #pragma once
 
 #include "launcher/model/model.h"

@@ -1,4 +1,4 @@
-// Remembers the game, its discs and the BIOS in files next to the program.
+// Remembers the game, its discs and the BIOS in the files that config/remembered.h describes.
 #include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"

@@ -51,7 +51,7 @@ std::string source_of(const TovelLauncherCModFeature& f) {
     return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "", f.package_version);
 }
 
-// Switches all features off. If one of them can't be switched off, switches the previous ones on again.
+// Switches all visible features off. If one of them can't be switched off, switches the previous ones on again.
 void disable_all(LauncherModel* model) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     std::vector<TovelLauncherCModFeature> enabled;

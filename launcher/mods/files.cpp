@@ -44,7 +44,7 @@ void pick_mod_feature_resource(LauncherModel* model, const char* package, const 
         ui_pick_file(model, resource.label, split_patterns(resource.patterns), resource.file_description, chosen);
 }
 
-// Asks for one missing file after the other, until the player cancels.
+// Asks for one missing file after the other, until the player cancels or chooses a wrong file.
 void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature, int start) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!has_resources(mods)) return;

@@ -12,7 +12,7 @@ void draw_mods(LauncherModel* model, const LauncherTheme& theme, int width); // 
 void draw_mod_features(LauncherModel* model, const LauncherTheme& theme);
 void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme);
 bool has_quick_mods(const LauncherModel* model);
-void draw_quick_mods(LauncherModel* model); // draws the features that the player marked as quick
+void draw_quick_mods(LauncherModel* model); // draws the features that are marked as quick
 
 // --- For other pages that show mods ---
 // Switches a feature on or off, then asks for any files that it requires.

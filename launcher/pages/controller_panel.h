@@ -12,7 +12,7 @@ struct ImVec2;
 void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
 // Draws the page for the player `config_player`.
 void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme);
-// Draws settings for mouse, motion, camera and light gun.
+// Draws settings for pak, mouse, motion, camera and light gun.
 void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme);
 void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme); // draws the program's own keys and buttons
 // Draws a button that starts a capture when it is pressed, and shows the prompt while the capture lasts. Right-click, Delete

@@ -1,6 +1,6 @@
-// The launcher's pages, which are drawn from the model in each frame with Dear ImGui. Views consist of panels, and the
-// console's profile lists the panels of each view. To add a panel, write its draw function, and add a row to the table in
-// panels.cpp.
+// The launcher's pages, which are drawn from the model in each frame with Dear ImGui. The dashboard, the settings and the
+// controller page consist of panels, which the console's profile lists. To add a panel, write its draw function, add a row to
+// the table in panels.cpp, and add its id to the profiles. draw_dashboard also lists the ids of its panels.
 #pragma once
 
 #include "launcher/model/model.h"

@@ -1,4 +1,5 @@
-// Asks the player for a path. Uses the desktop's own dialog or, if there is none, a file browser in the launcher's window.
+// Asks the player for a path. Uses the desktop's own dialog. If there is none, or if the player uses a gamepad, uses a file
+// browser in the launcher's window.
 #pragma once
 
 #include "launcher/model/model.h"

@@ -1,5 +1,6 @@
-// The building blocks of the launcher's pages. They translate fixed strings themselves (launcher_i18n_text), but the caller has
-// to translate strings that it composes. Heights and widths are in logical units.
+// The building blocks of the launcher's pages. Row labels, headings, muted texts, tooltips and leave_button translate fixed
+// strings themselves (launcher_i18n_text). The caller has to translate all other strings, and those that it composes. Heights
+// and widths are in logical units.
 #pragma once
 
 #include "launcher/shell/shell.h"

@@ -1,4 +1,4 @@
-// Internal declarations that the shell's files share.
+// Internal declarations of window.cpp, for its tests.
 #pragma once
 
 #include "launcher/shell/shell.h"

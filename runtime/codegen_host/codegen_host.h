@@ -26,7 +26,8 @@ extern const CodegenHostConfig kCodegenConfig;
 // Tells the launcher whether it can offer to translate the game's code and rebuild the program, and whether that has to be
 // done first.
 void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHostConfig* config);
-// Call this after LAUNCHER_RELAUNCH. Replaces this process with the program that the launcher chose, or exits with code 1.
+// Call this after LAUNCHER_RELAUNCH. Replaces this process with the program or script that the launcher chose, or
+// exits with code 1.
 [[noreturn]] void psxtovel_codegen_host_relaunch_or_exit(const char* disc);
 // If the arguments contain --setup-selfcheck, prints what was found as JSON, and ends the program.
 void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc, char** argv);

@@ -10,7 +10,7 @@
 
 struct CodegenHost {
     const CodegenHostConfig* config = nullptr;
-    std::filesystem::path root, cli, game_toml; // empty if not found
+    std::filesystem::path root, cli, game_toml; // all empty if the project's folder wasn't found
     std::filesystem::path build, executable;
     std::filesystem::path toolchain; // the folder with cmake and a compiler
     std::string python;
@@ -39,7 +39,7 @@ constexpr float SAME_FRACTION = -1;
 // --- The project (project.cpp) ---
 bool discover_project_root();
 bool resolve_cli_path(const std::filesystem::path& folder, std::filesystem::path& cli);
-// Returns the reason if nothing can be written to the project's folder, or "" if it is writable.
+// Returns the reason if the project's folder is a temporary one or isn't writable, or "" if it can be used.
 std::string host_preflight_project_root();
 bool resolve_build_paths();
 void load_game_toml_disc_roster();

@@ -10,7 +10,7 @@ struct FoundCode {
         NOT_NOW, // translated, but memory has changed, or host code has to see the guest there
         CAN_RUN
     } kind = NONE;
-    PsxCode function = nullptr; // only set with CAN_RUN
+    PsxCode function = nullptr; // only valid with CAN_RUN; may also be set with NOT_NOW
 };
 
 // Returns whether translated code begins or can be resumed at the address, in any segment. run_translated may still refuse.

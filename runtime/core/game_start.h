@@ -7,8 +7,8 @@
 bool game_has_started();
 
 void game_start_expect(u32 entry); // sets the game's entry address; 0 if it isn't known
-// Sets a function that is called once, right before the game's first instruction, so that the host can do what this game needs.
-// `is_there` has to confirm first that the game is in memory, because a loader may use the same addresses before.
+// Sets a function that is called when the game starts, right before its first instruction, so that the host can do what this
+// game needs. `is_there` has to confirm first that the game is in memory, because a loader may use the same addresses before.
 void game_start_call(bool (*is_there)(), void (*started)(CPUState* cpu));
 void game_start_restore(bool started); // for savestates: doesn't call `started`
 void game_start_now(CPUState* cpu);

@@ -57,7 +57,7 @@ struct Handler {
     u64 entered;      // cycle at which the handler was entered
     u32 pending;      // lines that were pending at that time
 };
-static Handler* s_handler; // the innermost handler; null if none is running
+static Handler* s_handler; // the innermost handler on the host's stack; null if there is none
 static bool s_returning;   // the innermost handler has executed RFE
 static u64 s_cooldown;     // no interrupt is taken before this cycle
 static InterruptStats s_stats;

@@ -45,7 +45,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc);
 u64 interrupts_next_check();
 // Returns the first cycle at which the pending interrupt can be taken, or all ones if there is none.
 u64 interrupts_next_delivery(const CPUState* ctx);
-// Returns whether an interrupt handler is running that psx_check_interrupts_at has entered.
+// Returns whether an interrupt handler is running on the host's stack.
 int psx_get_in_exception();
 // Does the same as psx_rfe, but leaves the status register alone, because overlay libraries change that themselves. Returns the
 // same as psx_get_in_exception().
@@ -77,14 +77,14 @@ struct InterruptStats {
     u64 taken;                      // number of interrupts that were taken
     u64 deliveries[IRQ_LINES + 1];  // interrupts by pending line; the last element counts software interrupts
     u64 line_cycles[IRQ_LINES + 1]; // cycles spent in handlers, by the same lines
-    u64 exits, escapes;             // handlers that ended, and how many of them continued the guest elsewhere
+    u64 exits, escapes;             // handlers that ended, and how often all host frames were dropped to enter or leave one
     u64 handler_cycles;
     u64 acknowledged_vblanks; // vertical blanks that the guest has acknowledged
 };
 const InterruptStats& psx_interrupt_stats();
 
 struct InterruptRecord {
-    u64 cycle, exit_cycle; // `exit_cycle` is 0 while the handler is running
+    u64 cycle, exit_cycle; // `exit_cycle` is 0 if the end of the handler wasn't recorded
     u32 frame, status, i_stat, i_mask;
     u32 pc, sp, ra, v0, v1;                 // registers of the interrupted code
     u32 exit_pc, exit_ra, exit_v0, exit_v1; // registers with which the guest continued after the handler

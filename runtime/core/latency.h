@@ -1,5 +1,5 @@
-// Charges the time of everything that takes longer than a cycle: loads from outside main RAM, multiplications, divisions and
-// geometry commands. The functions for guest code are in runtime/include/guest_cycles.h.
+// Charges the time of loads, multiplications, divisions and geometry commands. The functions for guest code are in
+// runtime/include/guest_cycles.h.
 #pragma once
 
 #include "runtime/include/console.h"

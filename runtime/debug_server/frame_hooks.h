@@ -1,5 +1,5 @@
-// Functions of the command files that the server calls when a frame has ended. A frame's number is the count of vertical blanks
-// before it, as everywhere else.
+// Functions of the command files that the server calls at its start, and when a frame has ended. A frame's number is the count
+// of vertical blanks before it, as everywhere else.
 #pragma once
 
 #include "runtime/include/cpu_state.h"

@@ -29,7 +29,7 @@ PadOverride s_pads[PORTS];
 // Replaces the player's own gamepad. s_pads[0] takes precedence over it.
 PadOverride s_host_pad;
 bool s_has_host_pad;
-int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // buttons that the port got last
+int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // buttons that were last set here, or AUTOMATIC
 // What was plugged in before an override.
 struct OwnPad {
     int type = AUTOMATIC, connected = AUTOMATIC;
@@ -55,7 +55,7 @@ void enter_step(u32 index) {
     s_route.frames_left = s_route.active ? s_route.steps[index].frames : 0;
 }
 
-// Returns the buttons that the port gets in the next frame.
+// Returns the buttons that the port gets in the next frame, or AUTOMATIC if they aren't replaced.
 int next_buttons(int port) {
     if (port == 0 && route_runs()) {
         const u16 buttons = s_route.steps[s_route.index].buttons;

@@ -1,5 +1,5 @@
-// Debug commands for resolution, colors and textures. Without an argument, a command only reports. It reports the values in
-// effect, not those that were requested.
+// Debug commands for resolution, colors and textures. Without an argument, most of them only report. They report the values in
+// effect, even if others were requested.
 #include "config/names.h"
 #include "config/runtime_config.h"
 #include "runtime/debug_server/commands.h"

@@ -30,7 +30,7 @@ enum : u32 { ACCESS_RECORDS = 262144 };
 
 // --- Stores into watched memory ---
 enum : u32 { STORE_RANGES = 64 };
-// Returns the index of the new range. Returns -1 if the list is full, or if the range isn't in main RAM.
+// Returns the index of the new range. Returns -1 if the list is full, if the range isn't in main RAM, or if memory is short.
 int store_trace_add(u32 low, u32 high);
 bool store_trace_remove(int place);
 void store_trace_remove_all();

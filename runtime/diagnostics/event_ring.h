@@ -58,5 +58,5 @@ void event_ring_clear();                          // removes all events, and num
 // or -1 if the file can't be written.
 int event_ring_dump_file(const char* path);
 // Writes a JSON object with the members "total" and "events". Contains the latest `count` events, or 256 if `count` is 0 or
-// less. Returns the length of the text.
+// less. If the buffer is too small, the newest of them are missing. Returns the length of the text.
 int event_ring_dump_json(char* buffer, i32 size, i32 count);

@@ -50,7 +50,7 @@ struct ParityEvent {
     u32 frame, kind;
     u32 thread; // control block of the running thread
     u32 pc, ra, sp;
-    u32 saved_pc, state; // saved registers and state of the chosen thread
+    u32 saved_pc, state; // saved PC and state of the chosen thread; 0 if none is chosen
     u32 values[PARITY_WORDS];
 };
 void parity_trace_choose(const ParityChoice& choice);

@@ -20,7 +20,7 @@ enum chd_error {
     CHDERR_INVALID_FILE,
     CHDERR_INVALID_PARAMETER,
     CHDERR_UNSUPPORTED_VERSION, // version 3 or 4 of the format
-    CHDERR_UNSUPPORTED_FORMAT,  // the image needs a codec or a parent that this reader doesn't support
+    CHDERR_UNSUPPORTED_FORMAT,  // never returned by this reader
     CHDERR_REQUIRES_PARENT,
     CHDERR_INVALID_DATA,
     CHDERR_METADATA_NOT_FOUND,

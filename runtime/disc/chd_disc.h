@@ -35,9 +35,9 @@ struct CHDState {
 // Returns null if the image or its track table is unusable.
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks);
 
-// Returns whether the image contains the whole sector. Some tracks only contain the user data of their sectors.
+// Returns whether the whole sector can be read. Some tracks only contain the user data of their sectors.
 bool chd_has_raw(const CHDState& chd, u32 lba);
-// Reads a raw sector of 2352 bytes. Returns false if the image doesn't contain it.
+// Reads a raw sector of 2352 bytes. Returns false if that isn't possible.
 bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer);
 // Reads the 2048 bytes of user data in a sector.
 bool read_chd_user(CHDState& chd, u32 lba, u8* buffer);

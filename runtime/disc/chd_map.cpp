@@ -49,7 +49,7 @@ struct CodeTree {
     }
 
     // Assigns canonical codes, beginning with the longest. Half of the next free code is the first code of the next shorter
-    // length. Returns false if the codes don't fill the whole tree.
+    // length. Returns false if the codes don't fill the whole tree, unless there is only one.
     bool assign_codes(const u8* lengths) {
         u32 code = 0;
         int used = 0;

@@ -13,7 +13,7 @@ namespace PSXTovelV4 {
 struct CueFileRef {
     std::string name; // name of the file, as written in the sheet
     std::filesystem::path path;
-    bool binary; // the file has raw sectors, and isn't WAVE or MP3
+    bool binary; // the file consists of sectors, and isn't WAVE or MP3
     bool exists; // the file exists and isn't empty
 };
 
@@ -37,7 +37,7 @@ struct CueSheet {
 
     bool usable() const; // true if every file exists and contains sectors
     bool has_non_binary_file() const;
-    size_t data_file_index() const; // index of the file with the first data track
+    size_t data_file_index() const; // index of the file with the first data track; 0 if there is none
 };
 
 // Reads a cue sheet. This never fails: lines that make no sense are skipped, and if the file is unreadable, `opened` is false.

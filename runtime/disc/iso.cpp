@@ -33,8 +33,8 @@ struct Sectors {
 
 struct MountedDisc {
     std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
-    // While a request to the drive is open, these members belong to the thread that serves it. Other threads may then only use
-    // the image's table of contents.
+    // While a request to the drive is open, `image` and `next` belong to the thread that serves it. Other threads may then only
+    // use the image's table of contents.
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;

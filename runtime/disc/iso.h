@@ -1,8 +1,7 @@
 // The mounted disc, as the CD-ROM controller uses it. Sectors are counted from the start of the data track, so LBA 0 is the
 // disc time 00:02:00.
 //
-// Functions that return an int return 1 for success and 0 for failure. All functions may only be called on the emulation
-// thread.
+// Functions that read sectors return 1 for success and 0 for failure. All functions may only be called on the emulation thread.
 #pragma once
 
 #include "common/types.h"

@@ -7,7 +7,8 @@
 // aren't shown, except for a few if there are many.
 bool netplay_shows_frame();
 
-// Stages the local player's input. Returns when the session lets the guest continue, or when the session has ended.
+// Stages the local player's input. Returns when the session lets the guest continue or has ended, or when the player
+// quits.
 void netplay_barrier_admit();
 
 // Notes that a picture was shown. With PSX_NETPLAY_TIMING=1, this measures what a session does to the frame rate.

@@ -18,7 +18,7 @@
 #include <utility>
 
 // Start of the current second of measurement.
-static u64 s_start_ns, s_start_frame; // both are 0 if no measurement has begun
+static u64 s_start_ns, s_start_frame; // s_start_ns is 0 if no measurement has begun
 static char s_base_title[256];
 
 // Returns how many pictures per second the display shows if blending adds pictures. Otherwise, returns 0.

@@ -55,7 +55,7 @@ Counters read_counters() {
             query.cycles};
 }
 
-// Counts how often the guest was at each address.
+// Counts how often the guest was at each address, for the first eight addresses.
 struct Places {
     struct Place {
         u32 address, count;

@@ -1,5 +1,5 @@
-// Logs the first 300 frames after a savestate was loaded to standard error, to examine games that hang at that point. Set
-// PSX_POST_LOAD_PROBE=1 to turn this on.
+// Watches the first 300 frames after a savestate was loaded, to examine games that hang at that point. Logs some of them to
+// standard error, including all in which nothing is drawn. Set PSX_POST_LOAD_PROBE=1 to turn this on.
 #pragma once
 
 // Call after a savestate was loaded.

@@ -25,7 +25,7 @@ struct MovieRules {
     u16 end_total = 3;
     // Set if the movies lack the sound by which they are usually detected.
     bool no_xa = false;
-    // Number of frames from one picture of a movie to the next, plus one. Only used with no_xa.
+    // Number of frames from one picture of a movie to the next. Only used with no_xa.
     int no_xa_hold = 4;
     // Path of the file that these rules come from, or empty if there is none.
     std::string config;
@@ -42,7 +42,7 @@ extern std::string g_fmv_config;
 bool load_is_hurried();
 // Returns whether a movie is playing that should be skipped. If so, also ends the movie.
 bool movie_is_skipped();
-void loading_reset();
+void loading_reset(); // not once per frame, but in present_session_reset()
 
 // --- For debuggers ---
 extern u64 g_turbo_loads_frames; // number of frames that were hurried so far

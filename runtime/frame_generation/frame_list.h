@@ -1,4 +1,5 @@
-// Keeps the drawing commands of the guest's last frames, and the triangles in them. Call these functions on the render thread.
+// Keeps the drawing commands of the guest's last frames, and the triangles in them. Call these functions on the thread that
+// has the OpenGL context.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"
@@ -25,8 +26,8 @@ struct FgList {
     bool valid;
     // Set if images were copied to the display. They aren't drawn again.
     bool painted;
-    // Set if the frame can't be drawn again at all, because images were copied over the picture, or its textures changed during
-    // the frame.
+    // Set if the frame can't be drawn again at all, because images were copied over the picture, its textures changed during
+    // the frame, or it uses a picture as a texture.
     bool once;
     DrawnPages textures;
     VramRect display;

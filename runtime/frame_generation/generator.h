@@ -1,4 +1,4 @@
-// Declarations that the generator shares with its settings and reports.
+// Declarations that the generator shares with the other files of this folder, such as its settings and reports.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"
@@ -14,7 +14,7 @@ struct FgSettings {
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
     std::atomic<u64> hold_until{0}; // time until which no pictures are generated, in nanoseconds
     const char* hold_reason;
-    std::atomic<bool> late{false}; // whether the guest's last frame was late
+    std::atomic<bool> late{false}; // whether a frame of the guest was late since the last check
 };
 extern FgSettings g_fg_settings;
 
@@ -42,7 +42,7 @@ struct FgReport {
         u32 map_vertices;
     } warped;
     const char *no_plan, *reject;
-    FgCamFit fit; // the last successful fit
+    FgCamFit fit; // the last fit that was used
 };
 extern FgReport g_fg_report;
 

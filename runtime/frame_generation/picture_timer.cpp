@@ -8,7 +8,7 @@ static struct {
     GLuint queries[PICTURES];
     bool timed[PICTURES]; // set if the graphics card has measured the time as well
     u64 cpu_ns[PICTURES];
-    u64 begun, taken; // number of pictures that were begun, and of those whose result was taken
+    u64 begun, taken; // number of pictures that were measured, and of those whose result was taken
     u64 start, swaps_before;
     bool open, on_card;
 } s_timer;

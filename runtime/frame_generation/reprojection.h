@@ -19,7 +19,7 @@ bool rp_start();
 void rp_keep_picture(const FgList& list, const FgSpot& from);
 enum RpResult {
     RP_DRAWN,
-    RP_CANT,    // the guest's pictures are missing
+    RP_CANT,    // the guest's pictures are missing, or this method isn't supported here
     RP_UNPLACED // the depth of too much of the world is unknown
 };
 // Draws the picture for the moment t at `to`. If that is a wide picture, its middle is also drawn at `vram`, which is null

@@ -11,7 +11,7 @@ struct MapVertex {
     float x, y, inverse_depth, kind, view;
 };
 struct PictureMap {
-    std::vector<MapVertex> triangles; // in the guest's order
+    std::vector<MapVertex> triangles; // in the guest's order, followed by the other frame's displays
     // What is shown where there is no triangle: inverse depth, kind, view, and whether these are known.
     std::array<float, 4> background;
 };

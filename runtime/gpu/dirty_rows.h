@@ -1,5 +1,5 @@
-// Keeps track of which of VRAM's 512 rows were written since the record was last cleared. While tracking is off, all rows count
-// as written, so readers needn't check whether it is on.
+// Keeps track of which of VRAM's 512 rows were written since the record was last cleared. While tracking is off,
+// gpu_vram_dirty_any and gpu_vram_dirty_row_count treat all rows as written.
 #pragma once
 
 #include "common/types.h"

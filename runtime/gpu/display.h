@@ -49,6 +49,6 @@ const u8* gpu_screen_colors(u32* changes);
 // right are blanked, or more if the guest hasn't uploaded that far yet.
 u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin);
 void gpu_depth24_upload_span_reset();
-// Call for each vertical blank. Returns 1 if its 24-bit picture must not be shown.
+// Returns 1 if the 24-bit picture of the latest vertical blank must not be shown.
 int gpu_depth24_present_hold_tick();
 void gpu_depth24_on_savestate_loaded();

@@ -53,7 +53,7 @@ void gpu_vblank_clear_deferred_present(); // call after another state was loaded
 // --- What is displayed ---
 struct GpuDisplayInfo {
     i32 x, y;           // start of the picture in VRAM
-    i32 width;          // width in VRAM's 16-bit pixels
+    i32 width;          // number of displayed pixels in a line
     i32 height;         // number of lines to take from VRAM
     i32 frame_height;   // number of lines of the output frame
     i32 content_offset; // first output line that shows the picture (24-bit display only)

@@ -25,7 +25,7 @@ void gpu_render_projective_end();
 extern bool g_gpu_precise; // false if no feature needs precise positions
 // Returns whether to draw a triangle that is too large for the console, because a wider picture shows it.
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
-// Returns whether this quad has to be drawn as triangles, because a rectangle can't be placed between whole pixels.
+// Returns whether this quad has to be drawn as triangles, because a rectangle can't have precise positions.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
 // Returns whether the resolution is higher than the console's.
 bool renderer_draws_larger();

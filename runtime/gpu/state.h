@@ -67,7 +67,7 @@ struct GpuState {
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 
-    u32 gpustat_poll_count; // number of reads since the last vertical blank
+    u32 gpustat_poll_count; // number of reads since the last vertical blank, modulo 1000
     u32 frame_pixels;       // number of pixels drawn since the last vertical blank; see frame_has_room
     GpuDrawOffsets draw_offsets;
 

@@ -13,7 +13,7 @@ enum GpuTimelineKind : u8 {
     GPU_TIMELINE_DRAW_AREA = 3,    // left, top
     GPU_TIMELINE_LL_START = 4,     // list address, 0
     GPU_TIMELINE_LL_END = 5,       // nodes, words
-    GPU_TIMELINE_PRESENT = 6,      // GpuTimelinePath, height << 16 | width
+    GPU_TIMELINE_PRESENT = 6,      // GpuTimelinePath, height << 16 | width; 0 for a picture that is shown again
     GPU_TIMELINE_PRESENT_SKIP = 7, // GpuTimelinePath, height << 16 | width
     GPU_TIMELINE_DISP_CAPTURE = 8, // 0, height << 16 | width
     GPU_TIMELINE_FILL = 9,         // y << 16 | x, height << 16 | width

@@ -66,7 +66,7 @@ void gte_nclip_exact_set_enabled(int on);
 int gte_nclip_exact_enabled();
 
 struct GteNclipCount {
-    u32 key; // address of the guest instruction
+    u32 key; // address of the guest instruction; for gte_nclip_func_stats, of the latest store before it
     u32 total, second, third, frame;
 };
 void gte_nclip_precise_stats(u64* hits, u64* fallbacks, u64* disagreements);

@@ -53,7 +53,7 @@ void gte_write_data(CPUState* cpu, u32 reg, u32 value) {
         data[IRGB] = data[ORGB] = value & 0x7FFF;
         break;
     case ORGB:
-    case LZCR: break; // this register is read only
+    case LZCR: break; // these registers are read-only
     case LZCS:
         data[LZCS] = value;
         data[LZCR] = leading_bits(value);

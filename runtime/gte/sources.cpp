@@ -19,7 +19,7 @@ u32 place_of(u32 sxy) {
 
 struct SourcePlace {
     u32 met[GTE_SOURCES_AT_PLACE]; // ids of the records at this place
-    u32 stamp;                     // number of the frame; bit 0 is set if there were more records than these
+    u32 stamp;                     // twice the number of the frame; bit 0 is set if there were more records than these
 };
 constexpr u32 SOURCE_RECORDS = 131072, FRESH_FRAMES = 4;
 SourcePlace* s_source_places;

@@ -16,7 +16,7 @@ enum : u32 { V0 = 2, A0 = 4, A1, A2, A3, T1 = 9, RA = 31 };
 enum : u32 { VECTOR_A = 0xA0, VECTOR_B = 0xB0, VECTOR_C = 0xC0 };
 
 bool s_calls, s_boot_skip;
-u32 s_shell; // physical address of the BIOS's shell; 0 once it was skipped
+u32 s_shell; // physical address of the BIOS's shell while it is still to be skipped, or 0
 
 // --- Calls that were seen ---
 

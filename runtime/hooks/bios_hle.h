@@ -30,7 +30,7 @@ struct BiosCall {
     u32 vector, function, a0, a1, a2, a3, ra;
     u32 v0; // value of v0 before the call
     u32 thread;
-    u32 caller, frame; // the guest function that ran, as in GuestPlace
+    u32 caller, frame; // `caller` is the guest function that ran, as in GuestPlace
     u32 repeat; // how many more times the same call was made
     u8 kind, in_exception;
 };

@@ -6,7 +6,7 @@
 #include <string>
 
 struct StartArgs {
-    // Paths. All except `bios` are empty if they aren't given.
+    // Paths and the window's title. All except `bios` are empty if they aren't given.
     std::string bios = "bios/OpenBIOS.BIN";
     bool bios_chosen = false;
     std::string game; // the title's description, game.toml

@@ -1,5 +1,5 @@
-/* BIOS backends. Each of them consists of a BIOS image and its translated code. One backend is active, and the whole guest runs
- * through its two dispatch entries. Valid C. */
+/* BIOS backends. Each of them consists of a BIOS image and its translated code, if there is any. One backend is active, and the
+ * whole guest runs through its two dispatch entries. Valid C. */
 #ifndef RUNTIME_BIOS_BACKEND_H
 #define RUNTIME_BIOS_BACKEND_H
 

@@ -81,7 +81,7 @@ static inline void psx_store_byte(CPUState* ctx, u32 address, u32 value, u32 pc)
     ctx->write_byte(address, value);
 }
 
-/* The bus itself. The access fields of a CPUState point to these six functions. */
+/* The bus itself. The access fields of a CPUState normally point to these six functions. */
 u32 psx_read_word(u32 address);
 u32 psx_read_half(u32 address);
 u32 psx_read_byte(u32 address);

@@ -1,4 +1,4 @@
-/* All functions that translated code calls, including those of gte.h. Valid C. */
+/* Functions that translated code calls, including those of gte.h. translated_code.h declares the others. Valid C. */
 #ifndef RUNTIME_GUEST_RUNTIME_H
 #define RUNTIME_GUEST_RUNTIME_H
 

@@ -80,10 +80,11 @@ int psx_mod_current_resource_path(const char* resource, char* out, int size);
 /* Gets the content of a resource. This only works for verified files. */
 int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size);
 
-/* For menus. Changes an option until the next start. Returns 1 if the value was accepted, and -1 while playing over the net. */
+/* For menus. Changes an option until the next start. Returns 1 if the value was accepted. While playing over the net,
+ * returns -1 if the option affects other players. */
 int psx_mod_set_option_live(const char* package, const char* feature, const char* option, const char* value);
 int psx_mod_option_live_capable(const char* package, const char* feature);
-/* Returns 1 if the option doesn't affect other players. */
+/* Returns 1 if the feature's options don't affect other players. */
 int psx_mod_option_live_host_only(const char* package, const char* feature);
 /* These functions change the player's selection, from the next start on. */
 int psx_mod_feature_enable(const char* package, const char* feature, int on);
@@ -121,7 +122,8 @@ int psx_mod_game_started(void);
 /* Sets the speed of the disc drive. `divisor` is the speed as a multiple of the console's, 1 to 1024. If it is 0, `instant`
  * sets the number of sectors per frame, 1 to 256. */
 int psx_mod_set_disc_speed(u32 divisor, u32 instant);
-/* Runs the game `multiplier` times as fast while it loads, and for `release_frames` after that. 0 means as fast as possible. */
+/* Runs the game `multiplier` times as fast while it loads, and for `release_frames` after that. 0 and 1 mean as fast as
+ * possible. */
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames);
 /* Opens or closes the gate for a title's faster processor. The processor is only faster while the gate is open. */
 void psx_mod_set_guest_cycle_scale_gate(int open);
@@ -256,7 +258,8 @@ typedef struct PSXModControllerPolicyQuery {
 typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query);
 /* If config_capable is set, even a digital pad accepts the commands that change its mode. */
 int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode, int config_capable);
-/* Reads the sticks of the device, even if the game sees a digital pad. Returns 0 if the device has none. */
+/* Reads the sticks of the device, even if the game sees a digital pad. Returns 0 if there is no device, and while playing
+ * over the net. */
 int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]);
 
 /* Runs the gamepad's motors for eight frames: the small one if `on` is set, and the large one at `level`. */

@@ -106,7 +106,7 @@ enum RenderPassStatus {
     /* Passes can't be combined with another feature that is in use, or a test has turned them off. */
     PASS_REFUSED,
     PASS_DISABLED, /* too many passes of this session have failed */
-    /* The guest is being rewound or repeats earlier frames, or netplay doesn't allow this kind of pass. */
+    /* The guest is being rewound or repeats earlier frames, or this kind of pass needs netplay, or isn't allowed in it. */
     PASS_WRONG_MODE,
     PASS_FAST_FORWARD,
     PASS_BUSY

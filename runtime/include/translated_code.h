@@ -3,8 +3,9 @@
  * A translated function keeps guest registers in local variables, and counts down the cycles until a device or an interrupt
  * is due. If it might not get through the next few blocks before that, it lets the interpreter run them.
  *
- * Translated code only does what needs nothing from the rest of the runtime: arithmetic, RAM accesses, branches, and calls
- * of other translated functions. For everything else, the function writes its state back and steps aside (psx_step_aside).
+ * Translated code only does what needs little from the rest of the runtime: arithmetic, geometry commands, accesses to RAM
+ * and the scratchpad, branches, and calls of other translated functions. For everything else, the function writes its state
+ * back and steps aside (psx_step_aside).
  * The interpreter takes over, and the function is entered again when the interpreter arrives at one of its entries.
  *
  * Calls nest on the host's stack, but a host frame only predicts where the guest will return to. If the guest turns out to
@@ -233,8 +234,8 @@ static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
 
 /* --- Geometry engine --- */
 
-/* Returns whether the geometry engine is switched on. While it is off, its instructions raise a fault,
- * which the program may handle. */
+/* Returns whether the geometry engine is switched on. While it is off, its instructions raise a fault
+ * if the program handles faults. */
 static inline int psx_has_gte(const CPUState* ctx) { return ctx->cop0[COP0_SR] >> 30 & 1; }
 
 /* Returns the number of cycles until the last command is done. */

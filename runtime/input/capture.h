@@ -11,7 +11,8 @@ bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress);
 // Returns the last reading again, with sticks even if the game sees a digital pad.
 PsxNetPad captured_pad_with_sticks(int port);
 
-// Returns whether Start is held on the device itself, whatever its buttons are bound to.
+// Returns whether Start is held on the player's device. On a gamepad, this is its own Start button, whatever that is bound to.
+// On a keyboard, it is the key that is bound to Start.
 bool netplay_sdl_start_held(int port);
 
 // --- Mods ---

@@ -11,7 +11,7 @@ struct WheelSettings { // the title's defaults
 };
 void wheel_force_configure(const WheelSettings& settings);
 void psx_jogcon_ffb_set_player_enabled(bool on); // overrides the title's setting
-extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // settings in effect: the player's, or else the title's
+extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // settings in effect; the player can only choose the first one
 
 struct PsxJogconFfb {
     i16 force = 0;  // a constant push; positive values push to the right

@@ -1,8 +1,8 @@
 // Declarations that the interpreter's files share.
 //
 // There are two ways to run an instruction. step.cpp runs any instruction from its word, one at a time. fast.cpp runs decoded
-// instructions in long stretches, but only those that need nothing from the rest of the runtime: arithmetic, RAM accesses and
-// branches in cached code. It stops before every other instruction, and interpreter.cpp lets step.cpp run that one.
+// instructions in long stretches: arithmetic, loads, stores and branches in cached code. If an instruction needs more from the
+// rest of the runtime, fast.cpp calls step.cpp for it, or stops there, and interpreter.cpp lets step.cpp run it.
 #pragma once
 
 #include "runtime/include/guest_instruction.h"

@@ -15,7 +15,7 @@ void ls_set_record_only(bool on);
 struct LockstepDifference {
     const char* kind; // "none", "reg", "hi", "lo", "gte-data", "gte-ctrl", "cycles", "pc", "write-val", "write-addr"
     u32 frame;
-    u32 block; // address at which translated code was entered
+    u32 block; // address of the wrong block
     u32 pc;    // address of the wrong instruction, if it could be determined
     u32 address, reg;
     u64 expected, actual; // results of the interpreter and of translated code

@@ -7,12 +7,14 @@
 #include <filesystem>
 #include <string>
 
-// Returns the player's chosen image if it is valid, or else the bundled BIOS, or else an image that the player picks now. Also
-// activates the image's backend. Returns an empty path if there is no image; the player has been told why.
+// Returns the player's chosen image if it is valid, or else the bundled BIOS. If the title can't use the bundled BIOS and no
+// image was chosen, the player picks one now. Also activates the image's backend. Returns an empty path if there is no image;
+// the player has been told why.
 std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given);
 
 // Returns the image that the launcher starts with: the one from the command line, or else the one that was used last, or else a
-// retail image near the program, which is then remembered. Returns an empty path for the bundled BIOS.
+// retail image near the program, which is then remembered. Returns an empty path for the bundled BIOS, or if the image can't be
+// reached.
 std::filesystem::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_given);
 
 extern bool g_own_bios_allowed; // if false, the title needs another BIOS

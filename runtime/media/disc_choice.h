@@ -12,8 +12,8 @@ struct DiscIdentity;
 struct GameConfig;
 } // namespace PSXTovelV4
 
-// Returns the requested disc, whether or not it exists: `named` from the command line, or else `configured`. Returns an
-// empty path if neither is set.
+// Returns the requested disc, whether or not it exists: `named` from the command line, or else `configured`. For a raw dump
+// that has been converted, this is the converted image. Returns an empty path if neither is set.
 std::filesystem::path wanted_disc(const std::filesystem::path& configured, const std::string& named, const char* argv0);
 
 // Returns wanted_disc() if that disc can be used. Otherwise the player may pick one, unless the command line named a disc. If a

@@ -37,8 +37,8 @@ void memory_clear_low_boot_scratch();
 int psx_peek_word(u32 address, u32* out);
 // Reads an instruction in the same way. Returns 0 for the scratchpad, because the processor can't run code there.
 int psx_peek_code(u32 address, u32* out);
-// Access the scratchpad without any bookkeeping. The first function also reads ROM, and device registers while no device has an
-// event. Both return 0 if the access has to go through the bus.
+// Access the scratchpad without any bookkeeping. The first function also reads ROM, and most device registers while no device
+// has an event. Both return 0 if the access has to go through the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
 // Write to guest memory for tools and mods. The writes reach memory even while the guest has its cache isolated.

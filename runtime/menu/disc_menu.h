@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 void psx_runtime_menu_init(); // call once the discs are known
-// Opens the menu. Returns false if there is no disc to choose, or if there is another menu.
+// Opens the menu. Returns false if there is no disc to choose, if there is another menu, or during netplay.
 bool psx_runtime_menu_open();
 void psx_runtime_menu_close();
 bool psx_runtime_menu_is_open();

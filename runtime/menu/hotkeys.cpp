@@ -120,7 +120,8 @@ static void toggle_rewind() {
     psx_rewind_toggle();
 }
 
-// Shows once which gamepad buttons open the menu, for players who only have a gamepad.
+// Shows once which gamepad buttons open the menu, as soon as the first player has a gamepad. This is for players who have no
+// keyboard.
 static void show_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;

@@ -33,6 +33,6 @@ int host_volume_adjust(int delta); // changes the volume, shows it, and returns 
 bool& fps_readout_wanted();
 
 // --- Fast-forward ---
-double manual_fast_forward_multiplier(); // the speed of fast-forward while it is on
+double manual_fast_forward_multiplier(); // the speed of fast-forward, or -1 for the highest possible
 void fast_forward_toggle_flip();
 extern bool g_unlimited_speed; // set by debuggers to run as fast as possible

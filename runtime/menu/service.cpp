@@ -30,8 +30,8 @@
 #include <utility>
 #include <vector>
 
-// The requests since the last frame. A later request replaces an earlier one of the same kind. Never call the provider while
-// this lock is held, because the provider has a lock of its own.
+// The requests since the last frame. A later request replaces an earlier one of the same kind, except for changes of mods,
+// which are all kept. Never call the provider while this lock is held, because the provider has a lock of its own.
 static struct {
     std::mutex mutex;
     PsxHostVideoSettings video; // settings that were in effect at the last frame

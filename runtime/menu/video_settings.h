@@ -12,9 +12,10 @@
 void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files);
 
 void psx_video_current(PsxHostVideoSettings* out);
-// Applies what can change while the game runs. Returns VIDEO_RESTART_... bits for the changes that need a restart.
+// Applies what can change while the game runs. Returns VIDEO_RESTART_... bits for the changes that need a restart, and
+// VIDEO_REFUSED_LIVE if netplay has prevented a change.
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested);
-// Returns the bits that psx_video_apply_live would return, without changing anything.
+// Returns the VIDEO_RESTART_... bits for these settings, without changing anything.
 u32 video_restart_bits_for(const PsxHostVideoSettings& requested);
 
 void warn_unsaved(const std::string& why); // tells the player that a change only applies to this run

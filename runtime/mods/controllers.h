@@ -25,6 +25,7 @@ bool mod_controller_source_connected(u32 player);
 bool mod_controller_source_sample(u32 player, PSXModControllerState* state, bool* released);
 u32 mod_pad_transform_initial_type(u32 player); // returns 0xFFFFFFFF if there is no transform
 // Lets the plugin transform a frame of input. If the plugin doesn't change anything, the result is `previous`, or else the
-// frame itself. Returns false if there is no transform.
+// frame itself. Returns false if there is no transform. The first call after a transform was removed still returns true, and
+// releases all buttons.
 bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXModPadOutput* previous, PSXModPadOutput* out);
 void mod_controllers_reset();

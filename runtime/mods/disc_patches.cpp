@@ -141,7 +141,7 @@ static u32 sector_count(u32 image_sectors) {
     return extents.empty() ? image_sectors : std::max(image_sectors, extents.back().start + extents.back().count);
 }
 
-// Returns the number of tracks, including the data track.
+// Returns the number of tracks, including the data track, or 0 if no plugin has added audio tracks.
 static u32 track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
 
 // Returns the first sector of an audio track, or 0 if there is none. Track 1 is the data track. With 0 as `number`, returns

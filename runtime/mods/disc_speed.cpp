@@ -5,7 +5,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 
-static int s_disc_divisor = -1, s_disc_instant; // -1 if no mod has set it
+static int s_disc_divisor = -1, s_disc_instant; // the divisor is -1 if no mod has set the speed
 
 void psx_mod_apply_disc_speed() {
     if (s_disc_divisor < 0) return;

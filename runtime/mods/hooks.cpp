@@ -1,5 +1,6 @@
 // Calls plugins where they have hooks: at functions that the guest enters, for functions that only exist on the host, at single
-// instructions, when sound is mixed, and at the vertical blank. Only plugins of the committed plan are called.
+// instructions, when sound is mixed, and at the vertical blank. Only plugins of the committed plan are called. During netplay,
+// the title's own hooks are called as well.
 #include "common/launch_timing.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"

@@ -1,6 +1,6 @@
 // Keeps options that the player sets in the game's own menus from one run to the next. These options are variables in guest
-// memory, which the title lists in game_options.toml. When the game stores to such a variable for the first time, the saved
-// value is written instead. When the program ends, the current values are saved.
+// memory, which the title lists in game_options.toml, together with the instructions that store their first values. These
+// instructions write the saved values instead. When the program ends, the current values are saved.
 #pragma once
 
 #include "config/game_options.h"

@@ -9,7 +9,8 @@
 // --- The host ---
 // Call once per frame. `live` is false while something else uses the input.
 void psx_local_mouse_begin(SDL_Window* window, bool live);
-// Returns true if the event was consumed, because it has captured or released the mouse.
+// Returns true if the event was consumed. This applies to the press that has captured or released the mouse, its repeats, and
+// the release of the same key or button.
 bool psx_local_mouse_event(const SDL_Event& event);
 // Changes the state of the first pad before the game sees it.
 void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]);

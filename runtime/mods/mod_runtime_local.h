@@ -128,8 +128,8 @@ bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target,
 
 // Returns whether the running plugin may only read the guest.
 inline bool plugin_is_read_only() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
-// Runs `work`, which changes the guest for a plugin. All functions with which plugins can change the guest use this. Returns 0
-// without calling `work` if the running plugin may only read.
+// Runs `work`, which changes the guest for a plugin. Returns 0 without calling `work` if the running plugin may only read. All
+// functions with which plugins can change the guest use this, or call plugin_is_read_only() themselves.
 template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
     return plugin_is_read_only() ? Result() : work();

@@ -14,7 +14,7 @@ bool mod_runtime_netplay_content_negotiation();
 
 // --- Before and after a session ---
 // Commits the host's plan from the lobby. Without a lobby, commits the player's own plan, and the other players' plans need the
-// same fingerprint. Returns false on failure. `error` says why, and nothing has changed.
+// same fingerprint. Returns false on failure. `error` says why, and the player's selection hasn't changed.
 bool mod_runtime_commit_for_netplay(const std::filesystem::path& disc, std::string* error);
 // Commits only those mods that change nothing but this player's picture, sound or input. The other players
 // don't need to have them.

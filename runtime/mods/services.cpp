@@ -1,5 +1,5 @@
-// Services that plugins may call. They are for guest memory and functions, commands, counters, the plugins'
-// resources, and the picture.
+// Services that plugins may call. They are for guest memory, commands, counters, the plugins' resources, the
+// picture, and the processor's speed.
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"

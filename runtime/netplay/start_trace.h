@@ -11,7 +11,7 @@ int psx_start_bisect_enabled();
 // debouncing, and in the serial port. They are 0 if it isn't held, and -1 if that is unknown.
 void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold, int resim);
 
-// Each of these switches turns off one thing that a waiting session does with input.
+// Each of the first four switches turns off one thing that a waiting session does with input.
 int psx_start_bisect_no_gc_update_in_admit();
 int psx_start_bisect_no_tiphold_capture();
 int psx_start_bisect_no_catchup();
@@ -20,7 +20,7 @@ int psx_start_bisect_spin_log();          // also logs samples that are taken wh
 
 // --- PSX_START_CONSUMER: what the game gets to see ---
 int psx_start_consumer_enabled();
-// Returns a number for the next sample that is taken without a session, starting with 1.
+// Returns a number for the next sample that is taken without a session, starting with 1, or 0 while this switch is off.
 u32 psx_start_consumer_offline_frame();
 void psx_start_consumer_note(u32 slot, u32 sim, u16 buttons);
 }

@@ -37,7 +37,7 @@ struct GlWideSlot : GlSurface {
     int shown_y0, shown_y1;
 };
 struct GlWide : WideLayout {
-    // Slot of the wide picture that everything is drawn into in addition to VRAM, or -1 if there is none.
+    // Slot of the wide picture that is drawn into in addition to VRAM, or -1 if there is none.
     int current = -1;
     // Result of wide_shows_vram() at the last call of glb_wide_set_target.
     bool showed_vram;
@@ -135,7 +135,7 @@ void gl_mark_glow(bool on);
 void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect));
 void gl_end_pass();
 
-// Makes the context current on the calling thread. Every public operation starts with this call.
+// Makes the context current on the calling thread. Public operations that need the context start with this call.
 void gl_enter(const char* reason);
 
 // --- Programs (gl_programs.cpp) ---
@@ -221,7 +221,7 @@ inline void ledger_add(u64& sum, u64 more) { std::atomic_ref(sum).fetch_add(more
 
 // --- Record and depth ---
 
-// Records what happened to an area of VRAM, and marks the area in present_dirty.
+// Records what happened to an area of VRAM. If the surfaces have changed there, also marks the area in present_dirty.
 void coh_record(GlCoherence kind, const VramRect& rect);
 // Requests that the depth buffer is cleared before it is used again. Reasons: 0 precise geometry was switched on or off, 1
 // drawing area, 2 fill, 3 jump in depth, 4 new frame.

@@ -45,8 +45,8 @@ int gl_renderer_get_texture_window_batching();
 void gl_renderer_flush_cpu_uploads(); // call before presenting
 // Makes the software renderer draw as well. The guest then reads what the software renderer has drawn.
 void gl_renderer_set_cpu_auth_dual(int on);
-// Read the card's words row by row. Words outside VRAM are 0. The deferred version returns at once, and `out` is filled in when
-// the render thread gets there.
+// Read the card's words row by row. Return 0 if the area isn't completely inside VRAM. The deferred version returns at once,
+// and `out` is filled in when the render thread gets there.
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
 struct GlVramDiff {
@@ -82,7 +82,7 @@ int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
 // Changes the scale to `level`. Returns 1 if the scale is `level`, or soon will be.
 int gl_renderer_step_internal_scale_now(int level);
-// Sets the scale, and the highest scale of dynamic resolution. Returns the new scale, or 0 if nothing changed.
+// Sets the scale, and the highest scale of dynamic resolution. Returns the new scale, or 0 on failure.
 u32 gl_renderer_set_internal_scale_live(int scale);
 void gl_renderer_dynres_stats(DynresStats* out);
 void gl_renderer_host_ledger(HostLedger* out);
@@ -156,8 +156,9 @@ u64 gl_renderer_batch_diag(GlBatchCounts* out);
 int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max);
 
 struct GlPendingRects {
-    int gpu_dirty;                      // the card has drawn something that memory lacks
-    int uploads, up[4], packs, pack[4]; // numbers of rectangles, and x0, y0, x1, y1 around them
+    int gpu_dirty; // the card has drawn something that memory lacks
+    // `uploads` is a number of rectangles, and `packs` is 1 if there are any. The arrays are x0, y0, x1, y1 around them.
+    int uploads, up[4], packs, pack[4];
 };
 void gl_renderer_diag(GlPendingRects* out);
 void gl_renderer_scene_prim_counts(u64* all, u64* textured);
@@ -167,7 +168,7 @@ struct GlScaleInfo {
     i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget
     i32 gl_alloc_retries, gl_budget_mib;
     i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
-    // 1 if only the displayed columns are drawn at the scale. The fields below describe them.
+    // 1 if only the displayed columns are drawn at the scale. The fields that begin with hires_ describe them.
     i32 windowed;
     i32 hires_window_x, hires_window_w, hires_fbo_w, hires_fbo_h;
     i32 hires_window_grows, hires_window_tiles, hires_window_mib;

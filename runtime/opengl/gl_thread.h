@@ -83,7 +83,7 @@ const GpuShape* gl_requested_shape(int op, const void* payload);
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
 // Returns the area that a fill, copy or upload writes to.
 VramRect gl_recorded_write(int op, const void* payload);
-// Returns the display buffer whose wide picture an operation changes.
+// Returns the display buffer whose wide picture an operation selects or clears, otherwise 0.
 int gl_recorded_base(int op, const void* payload);
 // Executes the record of a triangle with its corners at other positions.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
@@ -91,7 +91,8 @@ void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3])
 
 // --- Frame generation (runtime/frame_generation) ---
 
-// A frame generator's functions. They are called on the render thread, except for the last two.
+// A frame generator's functions. They are called on the render thread, except for the last two. The emulation thread may also
+// call release().
 struct FrameGenerator {
     void (*capture)(int op, const void* payload, u32 bytes); // called before a record is executed
     // Returns true if the generator shows the picture itself, now or later.

@@ -1,5 +1,5 @@
 // Keeps pictures that are wider than the console's, one for each display buffer. What reaches into the margins is drawn a
-// second time, into the wide picture. The middle is copied from VRAM's surface when the picture is shown.
+// second time, into the wide picture. The middle is usually copied from VRAM's surface when the picture is shown.
 //
 // A column of the wide picture is a VRAM column + wide_xoff().
 #include "common/log.h"

@@ -30,5 +30,6 @@ int psx_openxr_input(OpenXrInput* out);
 void psx_openxr_input_snapshot(OpenXrInput* out);
 
 int psx_openxr_hands(OpenXrHands* out);
-// Makes the player's current direction straight ahead. Returns the new sequence number of the hands' state.
+// Call to make the player's current direction straight ahead. Without a session, this only resets the hands' state. Returns the
+// state's new sequence number.
 u64 psx_openxr_recenter();

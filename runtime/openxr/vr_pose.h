@@ -14,7 +14,7 @@ struct VrFov {
 };
 
 // Computes how the head has moved from the reference. `rotation` is a matrix row by row, `translation` is in guest units, and
-// `scale` is the number of guest units in a meter. Returns false if a pose is invalid.
+// `scale` is the number of guest units in a meter. Returns false if a pose or the scale is invalid.
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],
                           double (&translation)[3]);
 // Computes the view of a render pass after the same movement, for a picture of w x h pixels.

@@ -20,7 +20,7 @@ void overlay_capture_set_enabled(bool on);
 bool overlay_autocapture_tick();
 // Call when code that hasn't been captured is about to be replaced.
 void overlay_capture_preserve();
-// Captures all new code. Returns false if there is none.
+// Captures all new code. Returns false if there is none, or if a capture couldn't be written.
 bool overlay_capture_write_json();
 
 bool overlay_capture_is_writing();

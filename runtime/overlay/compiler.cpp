@@ -31,7 +31,7 @@ enum : size_t { LONGEST_COMMAND = 8191, TAIL = 8192, LONGEST_LINE = 1023 };
 
 std::vector<std::string> s_command;
 std::string s_folder, s_cache_root, s_captures;
-std::string s_degraded; // the first reason why nothing can be compiled
+std::string s_degraded; // the first reason why nothing could be compiled
 OverlayBackend s_backend = BACKEND_GCC;
 
 __attribute__((format(printf, 1, 2))) void degrade(const char* format, ...) {
@@ -60,7 +60,7 @@ std::vector<std::string> split(const std::string& command) {
     return arguments;
 }
 
-// Checks that the files and folders in the command exist. Otherwise every run would fail.
+// Checks that the paths after --toveliler and --runtime-include exist. Otherwise every run would fail.
 void check_paths(const std::vector<std::string>& command) {
     for (size_t i = 0; i < command.size(); i++)
         for (const std::string flag : {"--toveliler", "--runtime-include"}) {
@@ -107,7 +107,7 @@ struct Publications {
     u64 total_us, longest_us, last_us;
 };
 
-std::mutex s_lock; // protects the variables below
+std::mutex s_lock; // protects the variables up to s_publications
 Run s_run;
 std::deque<Library*> s_ready;
 bool s_is_over, s_is_stopping;

@@ -19,8 +19,8 @@
 
 #include <string>
 
-// The compiler that makes the libraries. Libraries from gcc run faster, those from tcc are ready sooner. "auto" uses gcc if it
-// is installed. PSX_OVERLAY_BACKEND overrides the title's choice.
+// The compiler that makes the libraries. Libraries from gcc run faster, those from tcc are ready sooner. "auto" uses tcc only
+// if there is no gcc, cc or clang. PSX_OVERLAY_BACKEND overrides the title's choice.
 enum OverlayBackend { BACKEND_GCC = 1, BACKEND_TCC = 3 };
 OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gcc);
 OverlayBackend overlay_backend_active();
@@ -35,7 +35,7 @@ void autocompile_set_cache_paths(const std::string& cache_root, const std::strin
 // Returns the path of our translator, or "" if it isn't in the program's folder.
 std::string autocompile_own_tool();
 bool autocompile_configured();
-bool autocompile_toolchain_available(); // returns whether the machine has a C compiler
+bool autocompile_toolchain_available(); // returns whether the machine has gcc, cc or clang
 bool autocompile_busy();
 // Starts a run. Returns false while another run is in progress, and for a while after a failed one.
 bool autocompile_request();
@@ -43,6 +43,6 @@ bool autocompile_request();
 bool autocompile_poll_main();
 void autocompile_shutdown();
 
-// Returns why nothing is being compiled, or null if there is no problem.
+// Returns the first reason why nothing could be compiled, or null if there was none.
 const char* autocompile_degraded_reason();
 int autocompile_status_json(char* buffer, size_t size);

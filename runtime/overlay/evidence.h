@@ -16,7 +16,7 @@ void code_evidence_stop();
 // --- While guest code runs ---
 // Returns whether code_evidence_note has to be called when the guest reaches this address.
 bool code_evidence_wants(u32 address);
-// Call when the guest reaches this address. Returns false if that isn't new.
+// Call when the guest reaches this address. Returns false if that isn't new, or if the address doesn't belong to a program.
 bool code_evidence_note(const CPUState* ctx, u32 pc);
 // Call when code in a block of RAM (256 bytes) is about to change, or may change.
 void code_evidence_drop(u32 block);

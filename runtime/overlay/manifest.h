@@ -35,7 +35,7 @@ struct Manifest {
 bool parse_manifest(const std::string& path, Manifest& manifest);
 bool parse_manifest_text(std::string_view text, Manifest& manifest);
 
-// Returns whether the function's entry is in one of its ranges, and all ranges are within RAM.
+// Returns whether the function's entry is in one of its ranges, and all ranges are within RAM and don't overlap.
 bool man_structurally_valid(const ManifestFunction& function);
 
 // Parses a library's file name, RRRRRRRR_QQQQQQQQ.so or RRRRRRRR_QQQQQQQQ_ZZZZZZZZ.so: the address of the code that it was made

@@ -24,7 +24,7 @@ struct OverlayOptions {
     bool compiles = true;            // if false, no new libraries are made, but those in the cache are used
     bool keeps_history = false;      // keeps a log of all captures beside their file
     std::string history_folder;      // folder for permanent copies of captures
-    std::vector<u32> interpreted;    // addresses of functions that always run interpreted
+    std::vector<u32> interpreted;    // addresses of functions that libraries must not replace
 };
 
 // --- A run ---
@@ -41,8 +41,8 @@ bool native_overlays_are_busy();
 // --- The cache ---
 // Finds the libraries in the cache. Environment:
 //     PSX_OVERLAY_CACHE_INVENTORY=1  lists them
-//     PSX_NATIVE_BLOCK=ADDRESS,...   functions that stay interpreted
-//     PSX_OVERLAY_NATIVE_OFF=1       all functions stay interpreted
+//     PSX_NATIVE_BLOCK=ADDRESS,...   functions of libraries that stay interpreted
+//     PSX_OVERLAY_NATIVE_OFF=1       all functions of libraries stay interpreted
 //     PSX_OVERLAY_DIFF=1             checks translated code against the interpreter (shadow.h)
 //     PSX_OVERLAY_DIFF_ADDR=ADDRESS  limits that check to functions that cover this address
 //     PSX_OVERLAY_IRQ_SUPPRESS=1, _RATELIMIT=CALLS, _BUDGET=CYCLES, _NO_CDROM=1
@@ -64,7 +64,7 @@ void overlay_loader_discard_prepared(Library* library);
 const char* overlay_loader_last_msg();
 void overlay_loader_set_native_exec(int on);
 int overlay_loader_get_native_exec();
-// Keeps the function at this address interpreted. Returns the number of blocked functions, or -1 if there are too many.
+// Blocks the functions of libraries at this address. Returns the number of blocked addresses, or -1 if there are too many.
 int overlay_loader_native_block_add(u32 address);
 void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();

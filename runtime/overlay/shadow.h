@@ -39,7 +39,7 @@ struct ShadowRegisters {
 };
 struct ShadowReport {
     u64 divergences = 0;             // number of differences found, including those without a record
-    std::vector<Divergence> records; // at most 16 for each address
+    std::vector<Divergence> records; // at most 16 for each address, and 512 in all
     ShadowRegisters native = {}, interpreted = {};
 };
 const ShadowReport& overlay_loader_shadow_report();

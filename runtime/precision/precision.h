@@ -105,7 +105,7 @@ int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
 // --- The GPU's side ---
 // Finds the precise position of a vertex. `address` is where the guest has stored the vertex, or 0xFFFFFFFF if that is
 // unknown. `x` and `y` are the position as the GPU decoded it. Returns 2 if the vertex has a note of its own, 1 if the
-// position comes from a note for the same place on the screen, and 0 if only the rounded position is known.
+// position comes from a note for the same place on the screen, and 0 if the rounded position has to be used.
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
 int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);
 float pgxp_get_unclamped_depth(u32 address, u32 word);

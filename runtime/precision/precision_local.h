@@ -30,7 +30,7 @@ struct PrecisionNotes {
     u32 now = 1; // current generation; incremented to invalidate all notes
     bool enabled, cpu_mode, projection_tracking, preserve_projection;
     bool deferred_invalidate; // an invalidation was requested while suppressed
-    bool is_recorded;         // every store is recorded
+    bool is_recorded;         // stores of words and halfwords are recorded
     int suppress, checkpoint_depth;
     float tolerance = 0.5f;
     PGXPStats stats;

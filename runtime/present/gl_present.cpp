@@ -262,7 +262,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     finish_picture(path, rect, fit);
 }
 
-// Shows the pictures for both eyes side by side, each as wide as a single picture would be. Returns false if there are none.
+// Shows the pictures for both eyes side by side, each in the shape of a single picture. Returns false if there are none.
 static bool show_eyes(const PresentRequest& r, const VramRect& rect) {
     EyePictures eyes;
     if (!g_stereo_presenter || !g_stereo_presenter->choose(r, &eyes)) return false;

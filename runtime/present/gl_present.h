@@ -1,5 +1,6 @@
 // Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's text.
-// Everything is called on the thread that has the context. runtime/window/present.cpp shows how a frame gets here.
+// The frame loop's functions and the settings are called on the emulation thread, and take the context if they need it.
+// runtime/window/present.cpp shows how a frame gets here.
 #pragma once
 
 #include "common/types.h"
@@ -101,7 +102,8 @@ struct GlPresentRecord {
     u8 kind;                    // 0 VRAM, 1 wide, 2 finished picture, 3 blank, 4 blended, 5 stereo
     i16 x, y, w, h;             // area of the source
     i16 to_x, to_y, to_w, to_h; // place in the window, from its lower left corner
-    // Colors in the middle of the window and of the source. Only recorded with PSX_GL_PRESENT_PROBE=1.
+    // Colors in the middle of the window and, for VRAM, of the source. They and gl_error are only recorded with
+    // PSX_GL_PRESENT_PROBE=1.
     u8 window_rgb[3], source_rgb[3];
     u16 gl_error;
 };

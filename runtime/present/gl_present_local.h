@@ -11,8 +11,8 @@
 bool picture_program_start();
 void picture_program_end();
 
-// The vertex shader of all programs here. It covers the viewport with one triangle, over which v_uv runs through u_uv_rect
-// (left, top, right, bottom).
+// The vertex shader of programs that draw pictures. It covers the viewport with one triangle, over which v_uv runs through
+// u_uv_rect (left, top, right, bottom).
 extern const char PRESENT_VERTEX[];
 void draw_whole_viewport();
 
@@ -38,7 +38,7 @@ struct PictureLook {
     Sampling sampling = SAMPLE_PLAIN;
     bool smooth_chroma = false;
     bool is_movie = false;
-    bool plain = false;   // true to draw without scanlines and gamma
+    bool plain = false;   // true to draw without scanlines, gamma and television colors
     bool blended = false; // true to draw over the window's content, using alpha
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);

@@ -33,7 +33,8 @@ static void read_pixel(int x, int y, u8 (&rgb)[3]) {
     p_glPixelStorei(GL_PACK_ALIGNMENT, 4);
 }
 
-// Reads the colors in the middle of the window and in the middle of what it shows. This waits for the graphics card.
+// Reads the colors in the middle of the window's picture and, for VRAM, in the middle of its source. This waits for the
+// graphics card.
 static void probe(GlPresentRecord& r) {
     r.gl_error = u16(p_glGetError());
     if (r.to_w > 0 && r.to_h > 0) {

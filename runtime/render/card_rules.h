@@ -83,7 +83,7 @@ class PendingCopies {
 public:
     // Returns false if the pending copies have to be made first. `columns` is the width that all sources may take up together.
     bool add(VramCopy copy, int columns);
-    // Removes and returns all copies. They don't overlap, and have the same mask options.
+    // Removes and returns all copies. None reads or writes what an earlier one writes, and all have the same mask options.
     std::vector<VramCopy> take();
 
 private:

@@ -104,7 +104,7 @@ struct HostLedger {
 };
 struct GpuLiveScale {
     int (*can_change)();
-    // Sets the scale and the ceiling. Returns the new scale, or 0 if nothing changed.
+    // Sets the scale and the ceiling. Returns the new scale, or 0 if that isn't possible.
     u32 (*set)(int scale);
     // Turns dynamic resolution on or off. Returns the highest scale, or 0 if the scale can't change.
     int (*set_dynamic)(int on);

@@ -33,7 +33,7 @@ struct Counter {
 
 // Members that a thread writes with every record have cache lines of their own, so that the threads don't slow each other down.
 struct RenderRing {
-    // The ring of the previous start. Rings are never freed, because another thread may be reading their statistics.
+    // The ring of the previous start. Only the bytes of a ring are freed, because another thread may be reading its statistics.
     RenderRing* previous;
     RtConfig config;
     u8* bytes;

@@ -34,8 +34,8 @@ void rt_stop();
 bool rt_running();
 
 // --- Writing ---
-// Returns room for the payload of a new record, or null if the record would be larger than half the ring. The caller has to
-// fill it, and then call rt_cmd_commit() before it begins the next record.
+// Returns room for the payload of a new record, or null if the thread isn't running or the record would be larger than half the
+// ring. The caller has to fill it, and then call rt_cmd_commit() before it begins the next record.
 void* rt_cmd_begin(int type, int flags, u32 bytes);
 void rt_cmd_commit();
 void rt_frame_end();

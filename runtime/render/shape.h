@@ -1,6 +1,6 @@
 // Describes a triangle, a rectangle or a line. The GPU passes one GpuShape to the renderers for each primitive. Apart from the
-// shape, drawing only depends on the wide picture's rules (wide_rules.h) and on a texture bank that a mod has selected
-// (backend.h).
+// shape and the player's settings, drawing only depends on the wide picture's rules (wide_rules.h) and on a texture bank that a
+// mod has selected (backend.h).
 #pragma once
 
 #include "common/types.h"

@@ -6,7 +6,7 @@
 
 constinit SoftRenderer g_soft{};
 
-// Called whenever the guest resets the chip. It must not change the player's settings, which are the scale and the filter.
+// Also called whenever the guest resets the chip. It must not change the player's settings, which are the scale and the filter.
 void sw_renderer_init(u16* vram) {
     g_soft.vram = vram;
     sw_set_avx2(1);

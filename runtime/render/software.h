@@ -1,7 +1,7 @@
 // The software renderer. It is the reference for what every primitive looks like: shapes, texels and shades are the console's,
 // to the pixel. It is also the other renderers' model of VRAM.
 //
-// SW_BACKEND (backend.h) lists its operations. The functions here are for other renderers, which call them directly.
+// SW_BACKEND (backend.h) lists its operations. The functions here are for code that calls them directly, like other renderers.
 #pragma once
 
 #include "runtime/render/backend.h"

@@ -50,7 +50,7 @@ struct WideLayout {
         if (inner() <= 0) return 1;
         return rules.stretch_percent > 0 ? float(rules.stretch_percent) / 100 : float(width) / float(inner());
     }
-    // Returns true if a shape fills the width of the console's picture. It then has to fill the margins as well.
+    // Returns true if a shape isn't moved and fills the console's picture in width. It then has to fill the margins as well.
     bool covered_by(int x, int w, const WideRules& rules) const {
         return !rules.shift && inner() >= 1 && x <= key && x + w >= key + inner();
     }

@@ -9,7 +9,7 @@
 
 // The stages that the passes themselves time. Plugins may time any stage.
 enum FrameTraceStage : u32 {
-    FRAME_TRACE_BETWEEN = 0, // time since the last stereo pair
+    FRAME_TRACE_BETWEEN = 0, // time since the last attempt to draw a stereo pair began
     FRAME_TRACE_PAIR,        // the whole pair
     FRAME_TRACE_BEGIN,       // saving the machine
     FRAME_TRACE_GUEST,

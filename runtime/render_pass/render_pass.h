@@ -19,7 +19,7 @@ bool render_local_view_runs();
 
 // Chooses the phases of the next pictures, and returns how many there is time for in the next `period` guest frames.
 u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity);
-// Must be called after choosing phases. The next passes then belong together.
+// Called by render_pass_choose_phases(). The passes that follow belong together.
 void render_pass_note_plan(u32 period, u32 phases, u32 candidates);
 // If `on` is true, pictures are shown once the guest displays its other buffer, instead of the buffer that the passes drew
 // into.

@@ -32,7 +32,7 @@ struct RenderStereoStats {
     u64 eye_cycles[2], eye_hashes[2];
     GteRenderView eye_views[2];
     double last_ms, average_ms;
-    i32 eye;             // the eye that is being drawn, or -1
+    i32 eye;             // the eye that is being drawn or has failed, or -1
     const char* failure; // why the last attempt failed, or null if it didn't
     struct {
         u64 attempt, last_pair;

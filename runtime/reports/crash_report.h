@@ -23,7 +23,8 @@ void psx_crash_trace_set_exit_origin(const char* origin);
 // Returns true after Ctrl-C or SIGTERM, which request an orderly exit. If the frame loop doesn't call this within two seconds
 // of the request, the process assumes that the loop hangs, writes a report and exits.
 bool psx_exit_requested();
-// Must be called when the program begins to exit, for whatever reason. From then on, no timeout cuts the exit short.
+// Must be called when the program begins to exit, for whatever reason. From then on, no timeout cuts the exit short until
+// psx_exit_needs_only_devices() is called.
 void psx_exit_begins();
 // Must be called when all files have been written. From then on, the process exits after five seconds at the latest, even if a
 // sound server or a display doesn't answer.

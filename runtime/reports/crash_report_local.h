@@ -8,7 +8,7 @@ struct CrashInfo;
 
 enum { REPORTED_MODULES = 256 };
 
-// Adds text as a JSON string of at most `limit` characters. Line breaks and other control characters are left out.
+// Adds text as a JSON string of fewer than `limit` characters. Line breaks and other control characters are left out.
 void report_text(JsonText& out, const char* text, size_t limit);
 
 // Adds the guest's processor, the memory that its registers point to, and a final comma. If `scratchpad_apart` is true, the

@@ -38,7 +38,7 @@ struct DynresController {
     DynresParams params;
     ResolutionLevels levels;
     DynresWindow window;        // the window that is being measured
-    double load, previous_load; // loads of the last two windows, or -1 if there were none
+    double load, previous_load; // load of the latest window, and of the one before it or -1
     double vblank_hz;
     int late;
     bool up_ready, last_was_up;

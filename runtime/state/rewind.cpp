@@ -45,9 +45,9 @@ struct {
     size_t steps; // number of states back from the latest one
     float slide;
     u64 last_tick;
-    // Keys that were held when the browser was opened only count after they have been released.
     int held_direction;
     u64 next_step; // time of the next step while a direction is held
+    // If these keys were held when the browser was opened, they only count after they have been released.
     bool accept_held, cancel_held;
     int width = 640;
     OverlayPicture picture;

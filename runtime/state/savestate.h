@@ -28,7 +28,7 @@ void savestate_set_program(u64 checksum);
 bool savestate_set_content_scope(const std::string& digest);
 
 // --- Requests ---
-// These return false if the request is refused. The player is told the reason.
+// These return false if the request is refused. The player is told the reason, unless there is no such slot.
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 bool savestate_pending();
@@ -62,7 +62,7 @@ i64 savestate_slot_mtime(int slot); // seconds since 1970, or 0 if the slot is e
 // Returns true if the state fits this machine. Otherwise `reason` receives what doesn't fit.
 bool savestate_slot_compatible(int slot, std::string* reason);
 // Tells players why a slot can't be loaded. `mark` is a few letters for the menu, and `sentence` is the explanation.
-// savestate_slot_fault() returns null if the slot can be loaded.
+// savestate_slot_fault() returns null if the slot can be loaded or is empty.
 struct SlotFault {
     const char *mark, *sentence;
     bool may_work; // a second request loads the state anyway

@@ -4,7 +4,7 @@
 #include "platform/files.h"
 #include "runtime/state/savestate.h"
 
-// The machine that a state has to fit.
+// The BIOS and the program that a state has to fit.
 struct StateIdentity {
     u32 bios_checksum, entry_pc;
 };

@@ -2,8 +2,8 @@
 // self-check compare it.
 //
 // A state belongs to one BIOS image and one program. The functions identify them by the sum of the image's words and by the
-// program's entry address, and refuse states of another machine. All functions must be called at a block end outside any
-// handler (psx_poll_add in runtime/core/interrupts.h), with cpu->pc as the address at which the guest continues.
+// program's entry address, and refuse states of another machine. Functions that take a CPUState must be called at a block
+// end outside any handler (psx_poll_add in runtime/core/interrupts.h). cpu->pc is the address at which the guest continues.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -27,7 +27,7 @@ u32 boot_state_entry_pc(const void* data, size_t size);
 // Returns the checksum of the program in which the state was saved, or 0 if it is unknown. The first kilobytes of the file are
 // enough.
 u64 boot_state_program(const void* data, size_t size);
-// Returns true if the header fits this machine. Otherwise `reason` receives all mismatches, separated by commas.
+// Returns true if the header fits this machine. Otherwise `reason` receives the mismatches found, separated by commas.
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
 
 // --- Saving without making the guest wait ---

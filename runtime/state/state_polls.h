@@ -1,10 +1,10 @@
-// Functions that are called at the guest's block ends. Each of them may put another state into the machine, and doesn't return
-// in that case.
+// Polls that are called at the guest's block ends, and functions that they need. Each poll may put another state into the
+// machine, and doesn't return in that case.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 
-// Registers the functions below. Must be called before any of them is needed. Further calls have no effect.
+// Registers the three polls below. Must be called before any of them is needed. Further calls have no effect.
 void state_polls_start();
 
 void savestate_poll(CPUState* cpu, u32 pc);

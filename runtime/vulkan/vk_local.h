@@ -30,8 +30,8 @@ void destroy_image(VulkanImage& image);
 int create_buffer_mapped(VkDeviceSize size, VkBufferUsageFlags usage, VulkanBuffer* out);
 void destroy_buffer(VulkanBuffer& buffer);
 
-// Memory for copies to and from the graphics card. It is valid until the current frame is done. `map` is null if no memory is
-// left.
+// Memory for copies to and from the graphics card. It is valid until vk_open() begins new commands. `map` is null if no memory
+// is left.
 struct Staging {
     VkBuffer buffer;
     VkDeviceSize offset;
@@ -204,7 +204,7 @@ bool textured_batch_waits();
 u32 add_rects(const std::vector<VramRect>& rects);
 // Draws the batches that wait for wide surfaces. Returns false if there were none.
 bool draw_pending_wide();
-void forget_vertices(); // call when a new frame begins, because its buffers are empty
+void forget_vertices(); // call when new commands begin, because their buffers are empty
 struct DrawState {
     bool filter;
     bool accurate = true;     // true if colors blend in the console's steps of 5 bits

@@ -14,7 +14,7 @@ void vk_renderer_set_present_mode(int interval); // 0 never waits for the displa
 void vk_renderer_set_display_aspect(int num, int den);
 void vk_renderer_set_accurate_blending(int on); // 1 blends colors in the console's steps of 5 bits
 
-// These show a picture with the menus over it. They return 0 if there is no picture to show.
+// These show a picture with the menus over it. Those with a result return 0 if there is no picture to show.
 int vk_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, int smooth, int force_4_3);
 int vk_renderer_present_wide(int base_x, int y, int h, ScreenPart part, int smooth);
 void vk_renderer_present_cpu(const u32* pixels, int w, int h, ScreenPart part, int smooth, int force_4_3); // 0xAARRGGBB

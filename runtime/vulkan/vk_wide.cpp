@@ -1,5 +1,5 @@
-// The wide surfaces of the Vulkan renderer. They are wider than the console's picture, and there is one for each display
-// buffer.
+// The wide surfaces of the Vulkan renderer. They are wider than the console's picture. Display buffers that begin in the same
+// column of VRAM share a surface.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"

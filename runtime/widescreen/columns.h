@@ -1,8 +1,8 @@
 // Scrolling backgrounds in the widescreen engine. Some games keep a background as a ring of columns, each 16 pixels wide, and
 // fill the ring as the camera moves.
 //
-// These functions are called where the game computes which columns it needs. Each returns the value that replaces its first
-// argument.
+// These functions are called where the game computes which columns it needs. Unless noted otherwise, each returns the value
+// that replaces its first argument.
 #pragma once
 
 #include "common/types.h"
@@ -27,7 +27,7 @@ void psx_ws_qorv_bg_refill_all();
 
 int gpu_ws_qorv_set_freshfix(int on);
 int gpu_ws_qorv_freshfix_get();
-int gpu_ws_qorv_refill_cols(); // number of columns that the last pass filled
+int gpu_ws_qorv_refill_cols(); // number of columns that the last pass filled from the game's map, or left unchanged
 // Compares the columns with the game's map. Returns the number of cells, and sets `wrong` to the number of those that differ.
 int gpu_ws_qorv_validate(i32* wrong);
 

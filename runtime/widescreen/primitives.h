@@ -19,7 +19,7 @@ void gpu_ws_tag_tiled_strip(u32 node, i32 anchor, u32 period, u32 tile_width);
 void gpu_ws_tag_stretched_prim(u32 node, i32 x0, i32 x1, i32 anchor_left, i32 anchor_right);
 void gpu_ws_tag_hud_primitive(u32 node, i32 anchor);
 void gpu_ws_tag_world_primitive(u32 node, i32 world);
-// Tags the packet at r4 as a sprite of the HUD. Called by translated code.
+// Tags the packet at r4 as a sprite of the HUD. Called at the functions below, and available to translated code.
 void psx_ws_sprite_tag(CPUState* cpu);
 // Sets the guest functions that are called with such a packet.
 void gpu_ws_set_sprite_functions(const u32* functions, int count);

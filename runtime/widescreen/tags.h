@@ -98,6 +98,6 @@ u32 ws_packet_key();
 const WidescreenPrimRole* ws_role();
 int psx_ws_prim_is_tagged();
 bool ws_tagged_anchor(i32* anchor);
-// Returns whether a mod has chosen where the packet goes, and sets `anchor` to -1 (left), 0 (middle) or 1 (right).
+// Returns whether a mod or plugin has chosen where the packet goes, and sets `anchor` to -1 (left), 0 (middle) or 1 (right).
 bool ws_explicit_hud_anchor(i32* anchor);
 const WidescreenPrimTag* ws_screen_tag();

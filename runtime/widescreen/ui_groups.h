@@ -10,7 +10,7 @@ struct WidescreenUiGroups {
     bool corners;          // setting for WS_NATIVE_WIDE
     bool is_dense;
     u16 hud_rank; // layer of the HUD in the drawing list; 0xFFFF if there is none
-    u64 hits;     // number of packets that were recognized as part of the HUD
+    u64 hits;     // how often a packet was recognized as part of the HUD
 };
 extern WidescreenUiGroups g_ws_ui;
 

@@ -7,7 +7,7 @@ enum WidescreenUiPart : u8 {
     WS_UI_SCENE,    // not part of the HUD
     WS_UI_FRONT,    // in the foremost layer
     WS_UI_BACKING,  // behind a piece of the front layer, beside it, or on the same panel
-    WS_UI_ENCLOSED, // a slanted piece, such as a needle, among pieces of the HUD
+    WS_UI_ENCLOSED, // a needle, a dot or the like among pieces of the HUD
     // A painted panel that reaches from edge to edge, or something on it. The whole panel is stretched evenly.
     WS_UI_PAINTED,
 };

@@ -13,7 +13,7 @@ WidescreenView ws_view_packet();
 void ws_view_sample();
 void ws_view_refresh(); // reads the camera, unless the view was set manually
 WidescreenView ws_bg2d_layer_view(u32 layer);
-// Returns the node of the packet being drawn, or 0 if the packet isn't in the memory range of gpu_ws_bg2d_set_host_arena().
+// Returns the node of the packet being drawn, or 0 if it isn't a marked packet in the range of gpu_ws_bg2d_set_host_arena().
 u32 ws_bg2d_host_packet();
 
 struct Bg2dState {

@@ -81,7 +81,7 @@ void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count);
 int psx_ws_is_local_viewport_width_site(u32 pc);
 u32 psx_ws_local_viewport_width(u32 width);
 int gpu_last_frame_vertical_split_screen();
-int gpu_ws_netplay_local_viewport_width(); // 0 if the picture isn't split
+int gpu_ws_netplay_local_viewport_width(); // 0 unless the player's own half is shown wide
 int gpu_ws_netplay_local_viewport_base_x();
 // Crops the picture to the player's own half. Returns false if everyone sees the whole picture.
 bool ws_crop_to_own_half(GpuDisplayInfo* picture);

@@ -1,4 +1,4 @@
-// The widescreen engine's settings, and what it knows about the game's pictures. Only for files in this folder.
+// The widescreen engine's settings, and what it knows about the game's pictures. Only for files in this folder, and for tests.
 #pragma once
 
 #include "runtime/gpu/gpu.h"
@@ -101,7 +101,7 @@ struct PaintedPicture {
 struct PaintingVerdict {
     bool is_room = false;
     u32 flats = 0;        // number of new pictures since the last one with a scene
-    u32 skies = 0;        // number of consecutive painted pictures that had a ground
+    u32 skies = 0;        // number of consecutive painted pictures that had a ground, at most 2
     u32 sky_textures = 0; // texture pages of those pictures, as in WidescreenPage
 };
 struct WidescreenViewLayer {
@@ -178,7 +178,8 @@ struct WidescreenSeen {
     i32 native_cols = 21;       // number of columns of tiles that the game itself would draw
     u32 host_generation = 0;    // incremented each time that the first layer begins
     u32 refill_frame = NO_FRAME, stage_frame = NO_FRAME;
-    // Frames in which the margins of a drawing area were last cleared. The index is the first line of the area.
+    // When the margins of a drawing area were last cleared: the frame, or `host_generation` if a mod sends packets, plus 1. The
+    // index is the first line of the area.
     u32 cleared[VRAM_H] = {};
 };
 extern WidescreenSeen g_ws_seen;

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-// --- Settings: start-up and menus write them, then call apply_present_cadence ---
+// --- Settings: start-up and mods write them, and apply_present_cadence puts them into effect ---
 enum VsyncMode { VSYNC_ADAPTIVE = -1, VSYNC_OFF, VSYNC_ON, VSYNC_VARIABLE_REFRESH };
 extern int g_video_vsync;
 
@@ -26,7 +26,7 @@ extern bool g_is_fast_forwarded;
 // Sets a fixed duration for frames, which replaces that of the video standard. 0 turns waiting off.
 void set_guest_cadence(double period_ms);
 void sync_guest_cadence_to_video_standard();
-// Checks the refresh rate of the window's display. Unless forced, this happens at most once a second.
+// Checks the refresh rate of the window's display. Unless forced, this happens at most once a second for the same display.
 void refresh_host_display_cadence(bool force);
 void apply_present_cadence(); // tells the presenter whether to wait for the display
 void log_present_cadence();

@@ -101,8 +101,8 @@ const char* psx_host_pause_reason(); // returns the latest reason, or null if th
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 
 // --- Over the picture ---
-// Presenters call these functions before they show a picture, with the window's size in pixels. They call the mods' callback
-// first (psx_host_set_hud_draw_cb in plugin_api.h), and then the menu's. Messages are drawn last.
+// Presenters except Vulkan's call these functions before they show a picture, with the window's size in pixels. They call the
+// mods' callback first (psx_host_set_hud_draw_cb in plugin_api.h), and then the menu's. Messages are drawn last.
 //
 // Normally, OpenGL's context is current and draws into the window. If the window has an SDL renderer instead,
 // g_host_overlay_renderer is set, and only the menu's callback is called.
@@ -127,7 +127,8 @@ bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
 OverlayImages psx_host_overlay_images(int window_w, int window_h, bool with_game_menu);
 
 // --- Who gets the input ---
-// Sets a function that is offered every event of the host before anything else.
+// Sets a function that is offered the host's events before the hotkeys. Changes of devices, the fullscreen key and input that a
+// mod reads from the mouse are handled even earlier.
 void psx_host_set_input_sink(int (*sink)(const void* sdl_event, void* context), void* context);
 bool psx_host_input_sink_dispatch(const void* sdl_event); // returns true if the sink has consumed the event
 // Call this when a menu opens or closes. While it is open, it gets all input, and the game's controllers are at rest.

@@ -1,4 +1,4 @@
-// Messages and questions to the player outside the program's own window. All of them are also written to standard error.
+// Messages and questions to the player outside the program's own window. Messages are also written to standard error.
 #pragma once
 
 #include "platform/dialogs.h"
@@ -16,6 +16,6 @@ void launcher_warning(const char* title, const std::string& text);
 void launcher_information(const char* title, const std::string& text);
 
 // Asks the player for a file. `option` is the command-line option that can name the file instead. Returns
-// false if the player cancels.
+// false if the player cancels, or if file pickers are disabled.
 bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters, std::filesystem::path& chosen,
                        const char* option);

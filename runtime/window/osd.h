@@ -1,5 +1,5 @@
 // The on-screen display: a message that disappears after a while, a status line, two diagnostic lines and the volume bar. All
-// functions in this file may be called on any thread.
+// functions in this file except for the last two may be called on any thread.
 #pragma once
 
 #include "common/types.h"

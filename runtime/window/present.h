@@ -30,7 +30,7 @@ bool present_start();
 void present_end();
 void present_set_aspect(); // call after the aspect has changed
 
-// Shows the current frame. Called once per guest frame, at the time when the frame is due.
+// Shows the current frame. Called for each frame that should be shown, at the time when it is due.
 void present_frame();
 // Returns the key of the renderer's wide surface that has the displayed picture.
 int wide_key(const GpuDisplayInfo& d);

@@ -42,7 +42,8 @@ void present_set_swap_interval(int interval);
 ScreenArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);
 
 // --- Blending (smoothing.cpp) ---
-// Blends the picture with the previous one, in place. If the picture isn't eligible, earlier frames are forgotten.
+// Blends a new picture with the previous one, in place, if that one was shown more than once and there is no cut between them.
+// If the picture isn't eligible, earlier frames are forgotten.
 void smooth_60_present(u32* pixels, u32 width, u32 height, bool eligible);
 // Blends each frame with the previous one if PSX_FRAME_BLEND is 1, which helps to examine flicker.
 void blend_with_previous(u32* pixels, u32 count);

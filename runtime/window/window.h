@@ -4,8 +4,8 @@
 #include "common/types.h"
 
 struct SDL_Window;
-extern SDL_Window* g_sdl_window; // null if there is no window, as in headless operation
-extern bool g_headless;          // runs without a window, without input and without waiting
+extern SDL_Window* g_sdl_window; // null if there is no window, as usual in headless operation
+extern bool g_headless;          // runs without a visible window, without input and without waiting
 // The renderer that failed to start, so that software replaced it. GR_SOFTWARE if there was no failure.
 extern int g_failed_renderer;
 
@@ -17,7 +17,7 @@ struct WindowOptions {
 };
 // Opens the window and sets its icon. Returns false and logs the reason on failure.
 bool window_open(const WindowOptions& options);
-// Returns the width to save for the next start, or 0 if the window is maximized.
+// Returns the width to save for the next start, or 0 if the window is maximized or there is none.
 int window_width();
 // Hides the window while the program still runs, for instance because the guest is saving after the player has quit.
 void window_hide();
@@ -33,8 +33,8 @@ struct PsxWindowFullscreen {
 extern PsxWindowFullscreen g_window_fullscreen;
 int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // returns 0, or -1 on failure
 
-void pointer_moved(); // shows the pointer again
-// Hides the pointer if it hasn't moved for a while. Called once per frame of the game.
+void pointer_moved(); // shows the pointer again; in fullscreen, only while a menu is open
+// Hides the pointer if it hasn't moved for a while, or if no menu is open in fullscreen. Called once per frame of the game.
 void hide_still_pointer();
 
 const char* psx_window_icon_path(); // "" if there is no icon

@@ -31,7 +31,7 @@ Bytes pack_deflate(const Bytes& data) {
     return packed;
 }
 
-// Returns the smallest 2^k or 3 * 2^k that holds the data.
+// Returns the smallest allowed size of the form 2^k or 3 * 2^k that holds the data.
 u32 lzma_dictionary(size_t size) {
     for (u32 dictionary = LZMA_DICT_SIZE_MIN;; dictionary *= 2) {
         if (dictionary >= size) return dictionary;

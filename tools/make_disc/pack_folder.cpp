@@ -42,7 +42,7 @@ struct Plan {
     std::string volume;
     std::string program;         // the program that the "boot" line names
     std::vector<DiscFile> files; // in the order of the layout, then the rest
-    std::set<fs::path> sources;  // files from which streams, movies and audio tracks are made
+    std::set<fs::path> sources;  // files and folders from which streams, movies and audio tracks are made
     struct AudioTrack {
         fs::path wav;
         u32 pregap;
@@ -169,7 +169,8 @@ bool has_content(const DiscFile& file) {
     return !file.host.empty() || !file.bytes.empty() || !file.bodies.empty() || file.path.ends_with('/');
 }
 
-// Adds a folder's files. Returns false if all of them are only used to make streams, movies or audio tracks.
+// Adds a folder's files. Returns false if it has files, but none that belongs on the disc. The sources of streams, movies and
+// audio tracks don't.
 bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     std::vector<fs::path> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());

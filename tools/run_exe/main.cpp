@@ -36,7 +36,7 @@ int use_renderer(Start&) {
     return GO_ON;
 }
 
-// Turns on all widescreen rules that work without knowing the title.
+// Turns on widescreen rules that work without knowing the title.
 int widen_picture(Start&) {
     if (g_options.wide == WS_OFF) return GO_ON;
     gpu_ws_set_gte_game_mode(1);

@@ -1,4 +1,4 @@
-// Reads the command line. Options that the program also has are stored in Start, as the program's own steps would do.
+// Reads the command line. Most options that the program also has are stored in Start, as the program's own steps would do.
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/message_boxes.h"

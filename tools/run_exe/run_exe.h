@@ -8,7 +8,7 @@
 
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
-// Options that the program itself doesn't have.
+// Options that the program itself doesn't have, or handles in another way.
 struct Options {
     const char* program = nullptr;
     const char* pad = nullptr;
@@ -59,5 +59,6 @@ int run_guest(const Start& start);
 void end_translation();
 void write_vram();
 void end_recording();
-// Prints the reports that were asked for. Returns `exit_code`, or the exit code of a failed check.
+// Prints the reports that were asked for. Returns the result of the self-check if there was one, EXIT_FAILURE if the lockstep
+// comparison found a difference, and otherwise `exit_code`.
 int report_run(const Start& start, int exit_code);

@@ -111,7 +111,7 @@ static void draw_caption(u32 frame) {
 }
 
 void film_play(void) {
-    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames to wait for the first picture, and for each further one */
+    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* rounds of the loop to wait for the first picture, and for each further one */
     static const char FILM[] = "INTRO.STR";
     FilmMemory* memory = (FilmMemory*)g_workshop;
     music_stop();

@@ -4,7 +4,7 @@
 
 #include "guest/title/overlay.h"
 
-/* Plays INTRO.STR until it ends or the player presses START. */
+/* Plays INTRO.STR until it ends or the player presses a button. */
 void film_play(void);
 Scene title_run(void);
 

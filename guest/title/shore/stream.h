@@ -16,7 +16,8 @@ typedef struct StreamFrame {
 /* Starts to read a film, without its first `frame` frames. `memory` has STREAM_MEMORY bytes, and holds frames until they are
  * released. */
 void stream_start(const char* name, u32 frame, void* memory);
-/* Returns whether the stream has ended because the drive was opened. If so, stop the stream and start it again. */
+/* Returns whether the stream couldn't start, or has ended with an error, for example because the drive was opened. If so, stop
+ * the stream and start it again. */
 int stream_broken(void);
 /* Returns the oldest complete frame, or null if there is none. The frame is valid until it is released. */
 const StreamFrame* stream_next(void);

@@ -68,6 +68,7 @@ struct CdTraceEntry {
     // C, Q: a command was run or queued.
     // X: a second answer was canceled by a new command.
     // I, F: an interrupt was flagged, or reached the interrupt controller.
+    // f: an interrupt was flagged that the guest hasn't enabled.
     // O: an interrupt was flagged before the guest had acknowledged the previous one.
     // P: a deferred interrupt was lost.
     // S: a sector was read.

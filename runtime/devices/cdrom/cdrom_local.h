@@ -173,7 +173,8 @@ void cd_bursts_init();
 void cd_note_burst(); // call when a sector was read for the guest
 
 // --- Sound (xa.cpp, cdda.cpp) ---
-// Plays a whole sector if it contains sound that is to be heard. Returns false if it doesn't.
+// Plays the sound in a sector. Returns false if the sector contains none that is to be heard. `sector` has to be a whole sector
+// of 2352 bytes.
 bool cd_xa_take(const u8* sector);
 void cd_xa_reset();
 void cd_apply_volume(i16* frames, i32 count); // the frames are stereo

@@ -78,8 +78,8 @@ void get_track_start(const CdBytes& p) {
 
 // --- Motor ---
 
-// Starts the motor. The status changes right after the first answer, because a program that keeps asking for the status cancels
-// the second answer.
+// The motor's status changes right after the first answer, because a program that keeps asking for the status cancels the
+// second answer.
 
 void motor_on(const CdBytes&) {
     if (g_cd.status & STATUS_MOTOR) return fail(STATUS_ERROR, CANNOT_NOW);

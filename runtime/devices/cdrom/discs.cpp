@@ -83,7 +83,7 @@ CdSearch cd_disc_search() {
     cdrom_look_for_file();
     if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_PRESENT;
     if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
-    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the player gave up waiting
+    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the file is still missing
     return is_slow ? DISC_ANSWERS : DISC_BACK;
 }
 

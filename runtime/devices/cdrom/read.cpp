@@ -1,7 +1,7 @@
 // Moves sectors from the disc to the guest.
 //
-// Sectors arrive in a ring of eight. A data-ready interrupt tells the guest about each sector. When the guest asks for data,
-// the announced sector moves into the FIFO, from which the guest or DMA reads it.
+// Sectors arrive in a ring of eight. A data-ready interrupt tells the guest about a sector, unless a running DMA transfer gets
+// it directly. When the guest asks for data, the announced sector moves into the FIFO, from which the guest or DMA reads it.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/dma/dma.h"

@@ -10,7 +10,7 @@ namespace {
 // and its mark.
 enum : u32 { WITHOUT_RING = 4935, WITHOUT_SEEK_MARK = 23739, WHOLE = 23744 };
 constexpr u32 RING_MARK = 0x32464443, SEEK_MARK = 0x33464443; // "CDF2", "CDF3"
-constexpr u16 EXTRAS_MARK = 0x5856;                           // precedes values that old files don't have
+constexpr u16 EXTRAS_MARK = 0x5856; // set if the values around it are in use; old files have zeros there
 enum Lid : u8 { OPEN = 1, LATCHED = 2, IRQ_PENDING = 4 };
 
 // Values that the section holds in a different form than CdState.

@@ -1,4 +1,4 @@
-// Records of what the DMA channels did recently, for reports and debuggers. Nothing is recorded before dma_debug_arm.
+// Records of what the DMA channels did recently, for reports and debuggers. Before dma_debug_arm, there are only counters.
 #pragma once
 
 #include "common/ring.h"

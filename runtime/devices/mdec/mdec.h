@@ -38,10 +38,10 @@ bool mdec_snapshot_read(const u8* data, u32 size);
 struct MdecReport {
     u32 codes, codes_used;
     u32 blocks_started; // blocks of 8 x 8 pixels
-    u32 blocks_done;    // finished color macroblocks
+    u32 blocks_done;    // finished macroblocks, or finished blocks of a gray picture
     // 1 if everything was decoded. 3 to 7 if the input ended before block 1 to 5 of a macroblock.
     u32 result;
-    u32 words_read, underflows; // words read from the output, and reads that found none
+    u32 words_read, underflows; // words that were to be read from the output, and how many were missing
     u32 dma_in_words;           // words received by DMA since the last reset
 };
 const MdecReport& mdec_report();

@@ -36,4 +36,4 @@ struct MdecEvent {
 // Starts or stops recording. Returns false if memory is short. Starting again empties the ring.
 bool mdec_debug_arm(bool on);
 Ring<MdecEvent>& mdec_debug_events();
-void mdec_trace(MdecEventKind kind, u32 value); // also called by the DMA controller, with the number of words
+void mdec_trace(MdecEventKind kind, u32 value); // also called by the DMA controller

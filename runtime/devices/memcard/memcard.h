@@ -31,9 +31,9 @@ void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
 
 // --- A card on a drive that doesn't answer ---
-// Called by any of these functions when a drive hasn't answered for a second. Holds the guest until the drive answers or the
-// player gives up. If the player gives up, the card counts as removed, and the save has failed. If this pointer is null, that
-// happens at once.
+// Called when a function accesses a card's file, and the drive hasn't answered for a second. Holds the guest until the drive
+// answers or the player gives up. If the player gives up, the card counts as removed, and the save has failed. If this pointer
+// is null, that happens at once.
 extern void (*g_memcard_wait_for_drive)();
 const char* memcard_awaited_file(); // path of the card during that wait; otherwise ""
 
@@ -54,7 +54,8 @@ void memcard_snapshot_read(const u8* data, u32 size);
 void memcard_snapshot_missing();
 
 // --- Other cards in the slots ---
-// Moves the cards to the folder. Returns -1 if one of the files already exists there.
+// Writes the cards to new files in the folder, and uses those from then on. The old files stay. Returns -1 if one of the new
+// files already exists.
 int memcard_rebind_dir(const char* folder);
 int memcard_rebind_path(int slot, const char* path); // an empty path means no card
 void memcard_reload_bound();                         // reads the cards again, after their paths or files have changed

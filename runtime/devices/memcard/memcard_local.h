@@ -60,4 +60,4 @@ bool card_make_extension(int slot); // returns false if the extension can't be w
 // Written cards are in the system's cache at first, where they survive a crash of ours, but not a power failure. They are
 // flushed to the disk on a separate thread, because that may take long.
 void card_settle_soon(const std::string& path); // flushes the file after half a second without further writes
-void card_settle_now();                         // flushes all files now, and waits until that is done
+void card_settle_now();                         // flushes all files now, and waits for that, but only for a few seconds

@@ -1,5 +1,4 @@
-// Replaces cards after start-up, and handles the extra bytes after the cards in their files. Mods and network sessions use
-// this.
+// Replaces cards after start-up, and handles the extra bytes after the cards in their files.
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <cstring>

@@ -1,5 +1,5 @@
-// The host's side of the two controllers: what they are, what is pressed, and what the game does with their motors. Changes
-// reach the game with its next packet.
+// The host's side of the two controllers: what they are, what is pressed, and what the game does with their motors. New
+// buttons and sticks reach the game with its next packet.
 //
 // Ports are 0 and 1. Other ports are ignored, and are read as a pad on which nothing is pressed.
 #pragma once

@@ -12,7 +12,7 @@ void sio_write(u32 address, u32 value);
 
 // --- Guest time ---
 void sio_advance(u32 cycles);
-// Returns the cycles until the next step of a transfer. Returns ~0 while the mask hides the interrupt.
+// Returns the cycles until the next step of a transfer. Returns ~0 if there is none, or while the mask hides the interrupt.
 u32 sio_cycles_to_irq(u32 mask);
 void sio_tick(int cycles); // called with 0 before the guest reads the interrupt status
 

@@ -1,5 +1,5 @@
 // Functions with which the launcher asks the host about discs, BIOS images and memory cards. They are called on the thread of
-// its window or on its job thread, one at a time. They return 1, or 0 if there is no answer.
+// its window or on its job thread, one at a time. They return 1, or 0 if they fail or have no answer yet.
 #pragma once
 
 #include "launcher/launcher.h"

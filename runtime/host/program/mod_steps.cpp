@@ -1,4 +1,5 @@
-// Reads and applies the mods from their folder beside the program. Without that folder, these steps do nothing.
+// Reads and applies the mods from their folder beside the program, if there is one. Also keeps the options of the game's own
+// menus, and translates its texts.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/launch_timing.h"

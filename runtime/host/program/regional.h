@@ -20,8 +20,8 @@ constexpr int START_HERE = -1;
 // Call at the beginning of start-up. Returns START_HERE, or the exit code with which the program should end.
 int startup(int argc, char** argv);
 
-// Call when a disc is chosen in the launcher. Returns 0 if it is for this program, 1 if it is for another one, which handoff()
-// starts, and -1 on errors.
+// Call when a disc is chosen in the launcher. Returns 1 if it is for another program, which handoff() starts, 0 if it isn't,
+// and -1 on errors.
 int picked(const std::filesystem::path& disc);
 // Starts the program that picked() has found. Only returns on failure, with the exit code.
 int handoff();

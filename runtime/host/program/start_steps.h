@@ -113,9 +113,9 @@ void use_mods_for(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path card_file(const Start& start, int slot);
 // Returns the slot's default card, which is used while the player has chosen none.
 std::filesystem::path own_card(const Start& start, int slot);
-// Returns whether the settings say to skip the launcher. It still opens if the disc is missing.
+// Returns whether to skip the launcher. Even then, it may open because the disc is missing.
 bool skips_launcher(const Start& start);
-// Returns whether the launcher could have opened, but the player always skips it.
+// Returns whether the launcher could have opened, but was skipped.
 bool has_skipped_launcher(const Start& start);
 std::string window_title(const Start& start, const std::filesystem::path& disc);
 // Returns the path of the chosen disc, or an empty path if the disc can't be reached.
