@@ -4,7 +4,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
 #include "runtime/window/cadence.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

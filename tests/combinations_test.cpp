@@ -10,7 +10,7 @@
 #include "runtime/media/boot_program.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/state/savestate.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/screenshot.h"
 #include "tests/display_rig.h"
 #include "tests/program_rig.h"

@@ -9,7 +9,7 @@
 #include "runtime/host/session.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/wide_rules.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 

@@ -12,7 +12,7 @@
 #include "runtime/window/cadence.h"
 #include "runtime/window/canvas.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/screenshot.h"
 #include "runtime/window/window.h"
 #include "tests/display_rig.h"

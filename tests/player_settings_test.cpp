@@ -15,7 +15,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/mod_video.h"
 #include "runtime/translation/text_xlate.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "tests/temp_folder.h"
 
 #include <fmt/format.h>

@@ -2,8 +2,8 @@
 // choice of a resolution that the host can afford.
 #include "runtime/present/display_fit.h"
 #include "runtime/present/interpolation.h"
-#include "runtime/resolution/render_cost_control.h"
-#include "runtime/resolution/resolution_control.h"
+#include "runtime/resolution/emulation_thread_control.h"
+#include "runtime/resolution/render_thread_control.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include "runtime/render/backend.h"
 #include "runtime/vulkan/vk_renderer.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/screenshot.h"
 #include "runtime/window/window.h"
 #include "tests/display_rig.h"

@@ -16,7 +16,7 @@
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

@@ -9,7 +9,7 @@
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/menu_host.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 #include "runtime/window/screenshot.h"
 #include "tests/temp_folder.h"
 

@@ -8,7 +8,7 @@
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 enum { MOST_COLUMNS = 640, MOST_LINES = 512 };
 

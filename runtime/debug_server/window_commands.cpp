@@ -13,7 +13,7 @@
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 #include "runtime/window/cadence.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/screenshot.h"
 #include "runtime/window/window.h"
 

@@ -9,7 +9,7 @@
 #include "runtime/render/features.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>

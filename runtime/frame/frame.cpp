@@ -40,7 +40,7 @@
 #include "runtime/state/self_check.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/window.h"
 #include "textures/textures.h"
 

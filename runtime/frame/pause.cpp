@@ -24,7 +24,7 @@
 #include "runtime/reports/quit.h"
 #include "runtime/state/rewind.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>

@@ -12,7 +12,7 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 #include <cstdio>
 

@@ -11,7 +11,7 @@
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>

@@ -1,6 +1,6 @@
 // Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's text.
 // The frame loop's functions and the settings are called on the emulation thread, and take the context if they need it.
-// runtime/window/present.cpp shows how a frame gets here.
+// runtime/window/picture.cpp shows how a frame gets here.
 #pragma once
 
 #include "common/types.h"

@@ -4,8 +4,8 @@
 #include "config/runtime_config.h"
 #include "platform/environment.h"
 #include "runtime/render/features.h"
-#include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution_local.h"
+#include "runtime/resolution/scale_for_lines.h"
 #include "runtime/window/window.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Declarations shared by resolution.cpp, which has the settings, and dynres.cpp, which measures the load.
+// Declarations shared by resolution.cpp, which has the settings, and frame_load.cpp, which measures the load.
 #pragma once
 
 #include "runtime/resolution/resolution.h"

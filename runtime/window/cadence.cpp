@@ -4,7 +4,7 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/core/timers.h"
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 #include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>

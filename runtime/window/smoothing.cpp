@@ -2,7 +2,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -4,7 +4,7 @@
 #include "platform/clock.h"
 #include "platform/desktop_windows.h"
 #include "runtime/window/menu_host.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -11,7 +11,7 @@
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 #include "tools/run_exe/pad_script.h"
 #include "tools/run_exe/run_exe.h"
 

@@ -11,7 +11,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/shared_settings.h"
 #include "runtime/render/backend.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
 #include <algorithm>
 #include <cctype>

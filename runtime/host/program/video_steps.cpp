@@ -13,9 +13,9 @@
 #include "runtime/precision/precision.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
-#include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution.h"
-#include "runtime/window/present.h"
+#include "runtime/resolution/scale_for_lines.h"
+#include "runtime/window/picture.h"
 #include "textures/textures.h"
 
 #include <SDL3/SDL.h>

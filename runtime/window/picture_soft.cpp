@@ -9,7 +9,7 @@
 #include "runtime/render/backend.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 #include "runtime/window/screenshot.h"
 #include "runtime/window/window.h"
 

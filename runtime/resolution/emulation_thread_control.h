@@ -2,7 +2,7 @@
 // guest's frames. This is plain arithmetic. All times are in seconds of any one clock.
 #pragma once
 
-#include "runtime/resolution/resolution_levels.h"
+#include "runtime/resolution/levels.h"
 
 struct DynresParams {
     double window_s = 0.5;    // length of a measurement

@@ -1,4 +1,4 @@
-#include "runtime/resolution/resolution_control.h"
+#include "runtime/resolution/emulation_thread_control.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "runtime/resolution/render_cost_control.h"
+#include "runtime/resolution/render_thread_control.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/render/features.h"
 #include "runtime/window/cadence.h"
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 #include "runtime/window/window.h"
 
 static const GpuWindow* s_window; // set from start() to end()

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "runtime/gpu/display.h"
-#include "runtime/window/present.h"
+#include "runtime/window/picture.h"
 
-// --- Pictures (present.cpp) ---
+// --- Pictures (picture.cpp) ---
 // A finished picture. Its pixels are 0xFFRRGGBB.
 struct Picture {
     u32* pixels;
@@ -35,8 +35,8 @@ struct Presenter {
     // Applies g_video_aspect_num and g_video_aspect_den. Null if the presenter reads them for each picture.
     void (*set_aspect)();
 };
-extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
-extern const Presenter CARD_PRESENTER;     // present_card.cpp
+extern const Presenter SOFTWARE_PRESENTER; // picture_soft.cpp
+extern const Presenter CARD_PRESENTER;     // picture_card.cpp
 void present_set_swap_interval(int interval);
 
 ScreenArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);

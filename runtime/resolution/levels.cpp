@@ -1,4 +1,4 @@
-#include "runtime/resolution/resolution_levels.h"
+#include "runtime/resolution/levels.h"
 
 #include <algorithm>
 #include <iterator>

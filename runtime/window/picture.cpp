@@ -1,4 +1,4 @@
-#include "runtime/window/present_local.h"
+#include "runtime/window/picture_local.h"
 
 #include "common/log.h"
 #include "common/ring.h"

@@ -1,4 +1,4 @@
-#include "runtime/resolution/internal_resolution.h"
+#include "runtime/resolution/scale_for_lines.h"
 
 #include "common/types.h"
 #include "config/runtime_config.h"

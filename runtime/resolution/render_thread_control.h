@@ -2,7 +2,7 @@
 // when the guest itself is slow, because fewer pixels wouldn't help then.
 #pragma once
 
-#include "runtime/resolution/resolution_levels.h"
+#include "runtime/resolution/levels.h"
 
 struct DynrtParams {
     double window_s = 0.25;      // length of a measurement
