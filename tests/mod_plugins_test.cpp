@@ -88,8 +88,13 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     mod_register_activation_plugin("a", [] {
         EXPECT_FALSE(psx_mod_set_immediate_selector(3, 1));
         EXPECT_FALSE(psx_mod_set_disc_speed(4, 0));
+        EXPECT_FALSE(psx_mod_set_fixed_display_aspect(16, 9));
+        EXPECT_FALSE(psx_mod_set_adaptive_display_aspect(0, 0));
+        psx_ws_set_native_wide(1);
+        psx_mod_set_draw_distance_clamp(1);
         psx_mod_set_main_ram_8mb(1);
     });
+    mod_register_activation_plugin("c", [] { psx_mod_write_word(DATA, 1); });
     mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
         log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
         ctx->gpr[A0] = 50;
@@ -105,16 +110,18 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     });
     mod_register_function_entry_plugin("b", FUNCTION, [](CPUState*, u32) { log("b"); });
     const auto plugin = [](const char* id) { return "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n"; };
-    add("looks", manifest_head("looks") + feature("f", true) + plugin("a") + "netplay = \"host_output\"\n");
+    add("looks", manifest_head("looks") + feature("f", true) + plugin("a") + "netplay = \"host_output\"\n" + plugin("c") +
+                     "netplay = \"input\"\n");
     add("changes", manifest_head("changes") + feature("f", true) + plugin("b"));
     ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
     ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error)) << error;
-    mod_runtime_activate_plugins();
     psx_write_word(DATA, 7);
+    mod_runtime_activate_plugins();
     cpu->gpr[A0] = 5;
     EXPECT_EQ(run(), 6u);
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
+    EXPECT_FALSE(psx_ws_get_native_wide() || psx_mod_draw_distance_clamp_enabled());
     EXPECT_EQ(g_psx_ram_size, 0x200000u);
     psx_mod_immediate_set_sites(nullptr, 0);
 

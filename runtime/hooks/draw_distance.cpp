@@ -31,10 +31,9 @@ int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count) 
     return s_count;
 }
 
-int psx_mod_set_draw_distance_clamp(i32 on) {
-    bool wanted = on != 0;
-    if (wanted != s_wanted) arm(wanted);
-    s_wanted = wanted;
+bool psx_draw_distance_enable_clamp(bool on) {
+    if (on != s_wanted) arm(on);
+    s_wanted = on;
     return s_count > 0;
 }
 int psx_mod_draw_distance_clamp_enabled() { return s_wanted; }

@@ -13,3 +13,5 @@ struct DrawDistanceSite {
 
 // Replaces all sites. At most 256 are kept. Returns how many there are now.
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count);
+// Turns the clamp on or off. Returns false if there are no sites.
+bool psx_draw_distance_enable_clamp(bool on);

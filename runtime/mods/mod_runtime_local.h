@@ -9,6 +9,7 @@
 #include "runtime/media/owner.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/render_pass/render_pass.h"
 
 namespace PSXTovelV4 {
 
@@ -126,8 +127,12 @@ bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
                        std::string* error);
 
-// Returns whether the running plugin may only read the guest.
-inline bool plugin_is_read_only() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
+// Returns whether the running plugin may only read the guest. In a session, this is true for plugins that the other players
+// don't have, except while a pass draws this player's own view.
+inline bool plugin_is_read_only() {
+    const ModResolution::Plugin* plugin = mods().scope.plugin;
+    return mods().own_view && plugin && (plugin->host_output || !render_local_view_runs());
+}
 // Runs `work`, which changes the guest for a plugin. Returns 0 without calling `work` if the running plugin may only read. All
 // functions with which plugins can change the guest use this, or call plugin_is_read_only() themselves.
 template <typename Work> auto changes_guest(const Work& work) {

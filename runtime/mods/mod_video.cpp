@@ -5,6 +5,7 @@
 #include "runtime/core/game_start.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
+#include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/options.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
@@ -40,11 +41,16 @@ static void set_aspect(int num, int den) {
     present_set_aspect();
 }
 
+// Returns whether the running plugin may change the picture's shape. The shape affects what the game computes, so in a session,
+// plugins that the other players don't have must not change it.
+static bool may_change_shape() { return !PSXTovelV4::mods().own_view || !PSXTovelV4::mods().scope.plugin; }
+
 int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {
     if (!is_wide_aspect(num, den)) {
         log_error("mod rejected invalid display aspect %u:%u", num, den);
         return 0;
     }
+    if (!may_change_shape()) return 0;
     s_ws_adaptive_view = false;
     const bool ultrawide = num * 9 == den * 21; // screens that are sold as 21:9 are somewhat wider
     set_aspect(ultrawide ? 64 : int(num), ultrawide ? 27 : int(den));
@@ -58,6 +64,7 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
         log_error("mod rejected invalid adaptive display aspect %u:%u", num, den);
         return 0;
     }
+    if (!may_change_shape()) return 0;
     s_ws_adaptive_view = true;
     s_ws_adaptive_max_num = num;
     s_ws_adaptive_max_den = den;
@@ -136,6 +143,7 @@ void projection_start(u32 anchor_addr, bool hud_sprt) {
 }
 
 void psx_ws_set_native_wide(int on) {
+    if (!may_change_shape()) return;
     s_ws_native_wide = on != 0;
     s_projection = NOT_CONFIGURED;
     refresh_widescreen_projection();

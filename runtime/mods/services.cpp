@@ -3,6 +3,7 @@
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/hooks/draw_distance.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
@@ -181,6 +182,9 @@ static GpuDisplayInfo display() {
 u32 psx_mod_display_width() { return u32(display().width); }
 u32 psx_mod_display_height() { return u32(display().height); }
 int psx_mod_game_started() { return game_has_started(); }
+int psx_mod_set_draw_distance_clamp(i32 on) {
+    return changes_guest([&] { return psx_draw_distance_enable_clamp(on != 0); });
+}
 
 // --- The processor's speed ---
 
