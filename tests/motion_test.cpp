@@ -1,8 +1,7 @@
 // Tests poses and views between two of the guest's frames.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/gte/gte.h"
-#include "runtime/mods/motion.h"
-#include "runtime/mods/projection_history.h"
+#include "runtime/include/plugin_motion.h"
 #include "tests/guest_rig.h"
 
 #include <gtest/gtest.h>

@@ -8,7 +8,6 @@
 #include "runtime/media/boot_program.h"
 #include "runtime/mods/local_mouse.h"
 #include "runtime/mods/mod_runtime.h"
-#include "runtime/mods/projection_history.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
 #include "runtime/window/osd.h"

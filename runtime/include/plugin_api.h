@@ -18,6 +18,7 @@
 
 #include "common/types.h"
 #include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_motion.h"
 #include "runtime/include/plugin_pictures.h"
 
 /* Many structs start with their size, which tells versions apart. In C++, the fields have the defaults given here. In C, the

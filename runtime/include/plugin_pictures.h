@@ -6,7 +6,8 @@
  *
  *     psx_mod_render_pass_frame(cpu, &request, draw, user);
  *
- * `draw` runs guest code on `cpu`. Everything that it changes is restored afterwards. */
+ * `draw` runs guest code on `cpu`. Everything that it changes is restored afterwards. To move the camera and the objects, see
+ * plugin_motion.h. */
 #ifndef RUNTIME_PLUGIN_PICTURES_H
 #define RUNTIME_PLUGIN_PICTURES_H
 

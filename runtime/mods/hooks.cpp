@@ -15,7 +15,6 @@
 #include "runtime/mods/local_mouse.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_profile.h"
-#include "runtime/mods/projection_history.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render_pass/render_pass.h"

@@ -1,5 +1,4 @@
-#include "runtime/mods/motion.h"
-
+// Interpolates objects between two of the guest's frames.
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/motion_local.h"
 

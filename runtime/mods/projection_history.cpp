@@ -1,9 +1,9 @@
-#include "runtime/mods/projection_history.h"
+// Interpolates the views with which the guest projects vertices, between two of its frames.
+#include "runtime/include/plugin_motion.h"
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/gte/gte.h"
 #include "runtime/include/console.h"
-#include "runtime/mods/motion.h"
 
 #include <algorithm>
 #include <cmath>
