@@ -3,6 +3,7 @@
 
     debug_client.py get_registers
     debug_client.py read_ram addr=0x80010000 len=64
+    debug_client.py host_pause on=1                            on=0 continues, on=0 frames=1 runs a single frame
     debug_client.py vram picture.png
     debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who writes there? See wtrace_dump
     debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? See dirty_insn_log
@@ -46,7 +47,10 @@ class Client:
         return answer
 
     def ask(self, command, **fields):
-        answer = json.loads(self.send(json.dumps({"id": 1, "cmd": command, **fields}).encode() + b"\n"))
+        line = self.send(json.dumps({"id": 1, "cmd": command, **fields}).encode() + b"\n")
+        if not line:
+            raise Refused(f"{command} has no answer")
+        answer = json.loads(line)
         if "error" in answer or "err" in answer:
             raise Refused(answer.get("error") or answer["err"])
         return answer
@@ -143,7 +147,7 @@ def families(word):
                 fields = sum((fields_of(maker, left, source) for maker in re.findall(r"\w+", makers)), [])
                 rows[name] = list(dict.fromkeys(fields))
         if rows:
-            yield re.match(r"(?://.*\n)+", source)[0].replace("// ", "").replace("\n", " "), rows
+            yield " ".join(re.match(r"(?://.*\n)+", source)[0].replace("//", "").split()), rows
 
 
 def list_commands(word):
