@@ -152,7 +152,9 @@ class DebugServer(unittest.TestCase):
     def test_registers_are_those_of_the_program(self):
         registers = self.guest.ask("get_registers")
         self.assertEqual(registers["gpr"][0], "0x00000000")
-        self.assertTrue(0x80010000 <= int(registers["pc"], 16) < 0x80020000, registers)
+        function = self.guest.ask("freeze_check")["current_func"]  # not the kernel function that was called last
+        for place in registers["pc"], function:
+            self.assertTrue(0x80010000 <= int(place, 16) < 0x80020000, (function, registers))
         self.assertTrue(int(registers["gpr"][29], 16) > 0x801F0000, registers)
 
     def test_vram_shows_what_was_drawn(self):
@@ -567,19 +569,24 @@ class Run(unittest.TestCase):
         self.assertEqual(guest.process.wait(), 7)
 
     def test_a_guest_that_crashes_still_answers(self):
-        guest = self.start()
-        guest.pause()
-        guest.step()
-        place = int(guest.ask("get_registers")["pc"], 16)
-        guest.write(place, struct.pack("<3I", 0x3C088001, 0x8D090002, 0))  # lui t0, 0x8001; lw t1, 2(t0); nop
-        guest.resume()
-        line = ""
-        while "FATAL" not in line:
-            line = guest.process.stderr.readline().decode()
-            self.assertTrue(line, "it has ended")
-        self.assertIn(f"system error E 4, cause 0x00000010 at 0x{place + 4:08X}", line)
-        registers = guest.ask("get_registers")
-        self.assertEqual((int(registers["pc"], 16), registers["gpr"][8]), (place + 4, "0x80010000"))
+        for second, message in (
+            (0x8D090002, "system error E 4, cause 0x00000010 at"),  # lw t1, 2(t0)
+            (0xFFFFFFFF, "FAIL-FAST unknown dispatch: addr="),
+        ):
+            with self.subTest(message):
+                guest = self.start()
+                guest.pause()
+                guest.step()
+                place = int(guest.ask("get_registers")["pc"], 16)
+                guest.write(place, struct.pack("<3I", 0x3C088001, second, 0))  # lui t0, 0x8001
+                guest.resume()
+                line = ""
+                while "FATAL" not in line:
+                    line = guest.process.stderr.readline().decode()
+                    self.assertTrue(line, "it has ended")
+                self.assertRegex(line, f"{message} ?0x{place + 4:08X}")
+                registers = guest.ask("get_registers")
+                self.assertEqual((int(registers["pc"], 16), registers["gpr"][8]), (place + 4, "0x80010000"))
 
     def test_debugging_doesnt_change_the_guest(self):
         options = ["--seconds", "3", "--report"]

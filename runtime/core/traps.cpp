@@ -241,6 +241,7 @@ bool unknown_addresses_are_fatal() {
 
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
     const u32* r = ctx->gpr;
+    ctx->pc = address; // for reports
     if (address & 3) misaligned_target(ctx, address, physical);
     if (psx_program_handles_faults()) {
         const u32 next = enter_fault(ctx, address);
