@@ -292,13 +292,7 @@ void draw_quick_mods(LauncherModel* model) {
         ImGui::PushID(feature.package_id);
         ImGui::PushID(feature.id);
         bool enabled = feature.enabled;
-        ImGui::BeginGroup();
-        bool pressed = ImGui::Checkbox("##enabled", &enabled);
-        ImGui::SameLine(0, ImGui::GetStyle().ItemInnerSpacing.x);
-        ImGui::TextWrapped("%s", feature.name);
-        if (ImGui::IsItemClicked()) pressed = true, enabled = !enabled;
-        ImGui::EndGroup();
-        if (pressed) change_mod_feature(model, feature, enabled);
+        if (wrapped_checkbox(feature.name, &enabled)) change_mod_feature(model, feature, enabled);
         tooltip(feature.has_diagnostic ? feature.diagnostic : model->mods.error.c_str());
         ImGui::PopID();
         ImGui::PopID();

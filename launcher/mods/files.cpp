@@ -92,35 +92,33 @@ static void open_folder(LauncherModel* model, const TovelLauncherCModResource& r
     model->mods.error = error;
 }
 
-// Puts the next button beside the last one, or below it if there is no room.
-static void continue_buttons(const char* next) {
+// Puts the next item, which has this width, beside the last one, or below it if there is no room.
+static void continue_line(float width) {
     ImGui::SameLine();
-    if (ImGui::GetContentRegionAvail().x < button_width(next, 0)) ImGui::NewLine();
+    if (ImGui::GetContentRegionAvail().x < width) ImGui::NewLine();
 }
 
 static void draw_resource(LauncherModel* model, const TovelLauncherCModFeature& feature,
                           const TovelLauncherCModResource& resource, const LauncherTheme& theme) {
-    ImGui::TextUnformatted(resource.label);
-    if (!resource.required) {
-        ImGui::SameLine(0, 6);
-        muted_text("(optional)");
-    }
+    const std::string label = resource.label;
+    wrapped_text(resource.required ? label : fmt::format("{} {}", label, tr("(optional)")), theme.text);
     if (resource.description[0]) wrapped_text(resource.description, theme.faint);
     wrapped_text(text_or(resource.status, "Not selected"), status_color(resource, theme));
     const std::string path = resource.path;
     if (!path.empty()) {
-        ImGui::SameLine(0, theme.gap);
-        muted_text(path.substr(path.find_last_of("/\\") + 1).c_str());
+        const std::string name = path.substr(path.find_last_of("/\\") + 1);
+        continue_line(ImGui::CalcTextSize(name.c_str()).x);
+        muted_text(elide_middle(name, ImGui::GetContentRegionAvail().x).c_str());
         tooltip(path.c_str());
     }
     if (ImGui::Button(tr(select_label(resource))))
         pick_mod_feature_resource(model, feature.package_id, feature.id, resource, {});
     if (!path.empty() && !resource.required) {
-        continue_buttons("Clear selection");
+        continue_line(button_width("Clear selection", 0));
         if (ImGui::Button(tr("Clear selection"))) clear_path(model, feature, resource);
     }
     if (!path.empty() && is_folder(resource)) {
-        continue_buttons("Open folder");
+        continue_line(button_width("Open folder", 0));
         if (ImGui::Button(tr("Open folder"))) open_folder(model, resource);
     }
     gap(4);

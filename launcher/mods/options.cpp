@@ -107,7 +107,7 @@ bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& 
     bool changed = false;
     if (option.kind == MOD_OPTION_BOOLEAN) {
         bool on = !strcmp(option.value, "true");
-        changed = ImGui::Checkbox(option.label, &on);
+        changed = wrapped_checkbox(option.label, &on);
         if (changed) value = on ? "true" : "false";
     } else if (option.kind == MOD_OPTION_CHOICE) {
         changed = draw_mod_choice_option(option, choice_get, value);

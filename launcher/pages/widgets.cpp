@@ -230,6 +230,16 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
     return pressed && enabled;
 }
 
+bool wrapped_checkbox(const char* label, bool* on) {
+    ImGui::BeginGroup();
+    bool pressed = ImGui::Checkbox("##box", on);
+    ImGui::SameLine(0, ImGui::GetStyle().ItemInnerSpacing.x);
+    ImGui::TextWrapped("%s", label);
+    if (ImGui::IsItemClicked()) pressed = true, *on = !*on;
+    ImGui::EndGroup();
+    return pressed;
+}
+
 // Draws an entry of a combo. When the combo opens, keys and gamepads start at the current choice.
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags) {
     const bool chosen = ImGui::Selectable(label, is_current, flags);

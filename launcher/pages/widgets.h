@@ -51,6 +51,8 @@ bool escape_pressed();
 // Draws a button like "Cancel". Returns true if it was pressed, or if escape_pressed().
 bool leave_button(const char* label, ImVec2 size);
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
+// Draws a checkbox whose label may take several lines. Returns true if the box or its label was pressed.
+bool wrapped_checkbox(const char* label, bool* on);
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags = 0);
 // Draws a button. If `marked`, it is highlighted as chosen, or as waiting for input.
 bool marked_button(bool marked, const char* label, ImVec2 size);
