@@ -240,6 +240,26 @@ TEST_F(Packs, DumpedTexturesCanBeReplaced) {
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 
+// Many games keep textures in the last columns of VRAM, where texture pages with more than 16 colors have no room.
+TEST_F(Packs, TexturesAreFoundInPagesThatExtendBeyondVram) {
+    std::ofstream(folder / "config.yaml") << "DumpC16Textures: true\n";
+    for (const u8 mode : {1, 2}) {
+        HdTextureDrawQuery last_page = {960, 0, mode, 0, 31, 0, 31, 0, 480, vram.data()};
+        for (const bool painted : {false, true}) {
+            const auto pack = DuckTexturePack::open(folder.string(), &error);
+            ASSERT_TRUE(pack && pack->track_upload(960, 0, 32, 32, vram.data())) << error;
+            std::vector<DuckTexturePack::Part> parts;
+            EXPECT_EQ(pack->match_parts(last_page, false, &parts),
+                      painted ? DuckTexturePack::MATCHED : DuckTexturePack::NO_MATCH);
+            if (painted) continue;
+            EXPECT_TRUE(pack->dump_draw(last_page, false)) << int(mode);
+            pack->flush_dumps();
+            fs::rename(folder / "dumps", folder / "replacements");
+        }
+        fs::remove_all(folder / "replacements");
+    }
+}
+
 // If these pictures weren't reported, their artist wouldn't know why they aren't shown.
 TEST_F(Packs, MisnamedPicturesAreReported) {
     const std::string stem = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32";

@@ -125,6 +125,7 @@ void DuckTexturePack::match_pages(Matching& m) {
         const VramRect& t = region.texels;
         if (!t.overlaps(texels)) continue;
         const VramRect words = vram_rect(q.page_x + t.x0 / per_word, q.page_y + t.y0, t.width() / per_word, t.height());
+        if (!ALL_VRAM.has(words)) continue; // the page extends beyond VRAM's right edge
         m.looked_at.add(words);
         const auto known = region.entries.find(hash_of(words, q.vram, &m.hashed_bytes));
         m.over_budget |= m.hashed_bytes > HASHED_BYTES_MAX;

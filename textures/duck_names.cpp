@@ -22,7 +22,6 @@ u64 duck_texture_hash_rect(const u16* vram, const VramRect& area) {
 std::optional<VramRect> duck_texture_query_area(const HdTextureDrawQuery& q) {
     const int per_word = int(q.texels_per_word());
     if (!q.vram || q.mode > 2 || q.u_min > q.u_max || q.v_min > q.v_max || q.page_x % 64 || q.page_y % 256) return {};
-    if (q.page_x + 256 / per_word > VRAM_W) return {};
     const VramRect area = {q.page_x + q.u_min / per_word, q.page_y + q.v_min, q.page_x + q.u_max / per_word,
                            q.page_y + q.v_max};
     if (!ALL_VRAM.has(area)) return {};
