@@ -197,7 +197,7 @@ int thread_stack(int thread_id, u64* out, int capacity) {
         s_asked_thread = 0;
         return 0;
     }
-    const u64 deadline = monotonic_ns() + 100000000;
+    const u64 deadline = monotonic_ns() + 5'000'000'000; // on a busy machine, the thread may not run for a while
     while (s_answer < 0) {
         int expected = thread_id;
         if (monotonic_ns() > deadline && s_asked_thread.compare_exchange_strong(expected, 0)) return 0;

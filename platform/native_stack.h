@@ -26,7 +26,7 @@ const LoadedModule* module_of(u64 address, const LoadedModule* modules, int coun
 int own_stack(u64* out, int capacity);
 
 // Like own_stack, but for another thread, which is only stopped during the walk. Returns 0 if that thread doesn't answer within
-// 100 ms. Only one thread may call this at a time.
+// five seconds. Only one thread may call this at a time.
 int thread_stack(int thread_id, u64* out, int capacity);
 int current_thread_id();
 

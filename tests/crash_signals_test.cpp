@@ -120,8 +120,7 @@ TEST(NativeStack, AnotherThreadsStackIsWalkedWhileItRuns) {
     const u64 function = reinterpret_cast<u64>(&spin);
     for (int i = 0; i < 20; ++i) {
         u64 frames[128];
-        int count = 0;
-        while (count == 0) count = thread_stack(s_worker, frames, 128); // on a busy machine, the thread may answer too late
+        const int count = thread_stack(s_worker, frames, 128);
         EXPECT_GT(count, 1);
         EXPECT_TRUE(std::any_of(frames, frames + count, [&](u64 at) { return at - function < 4096; }));
     }
