@@ -27,11 +27,9 @@ int func_override_add_package_scoped(const char* name, u32 address, FuncOverride
 int func_override_reset_package_armed();
 void func_override_install();
 
-// --- From inside a host function ---
+// --- From inside a host function; for func_override_call_original, see plugin_api.h ---
 // Runs the guest function at pc until it returns to return_pc.
 void func_override_guest_call(CPUState* ctx, u32 pc, u32 return_pc);
-// Runs the guest function that this one replaces.
-void func_override_call_original(CPUState* ctx);
 
 // --- Queries ---
 // Returns whether a host function is running.

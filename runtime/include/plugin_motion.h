@@ -14,7 +14,9 @@
  *     psx_projection_capture_begin(history);       // the frame's drawing code runs
  *     psx_projection_capture_end(history, 1, 500);
  *     psx_projection_replay_begin(history, 32768); // in a render pass, half way: the drawing code runs again
- *     psx_projection_replay_end(history); */
+ *     psx_projection_replay_end(history);
+ *
+ * Pictures between the last frame and this one belong into the buffer that still shows the last frame. */
 #ifndef RUNTIME_PLUGIN_MOTION_H
 #define RUNTIME_PLUGIN_MOTION_H
 

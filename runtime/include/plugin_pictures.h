@@ -1,13 +1,14 @@
 /* The part of plugin_api.h for plugins that draw. They can add pictures between two of the game's frames, show other views
  * of the game, and supply textures of their own. Valid C.
  *
- * To add pictures, a plugin hooks the guest function that draws a frame. Once that function has returned, the plugin runs it
- * again for each picture that the display will show before the next frame, with the camera or the objects moved on:
+ * To add pictures, a plugin replaces the guest function that draws a frame (psx_mod_register_function_override). It first runs
+ * that function itself, and then once more for each picture that the display will show before the next frame, with the camera or
+ * the objects moved on:
  *
- *     psx_mod_render_pass_frame(cpu, &request, draw, user);
+ *     func_override_call_original(cpu);
+ *     psx_mod_render_pass_frame(cpu, &request, draw, user); // `draw` also calls func_override_call_original
  *
- * `draw` runs guest code on `cpu`. Everything that it changes is restored afterwards. To move the camera and the objects, see
- * plugin_motion.h. */
+ * Everything that `draw` changes is restored afterwards. To move the camera and the objects, see plugin_motion.h. */
 #ifndef RUNTIME_PLUGIN_PICTURES_H
 #define RUNTIME_PLUGIN_PICTURES_H
 

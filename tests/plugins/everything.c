@@ -27,6 +27,7 @@ static void call_everything(void) {
     psx_mod_register_instruction_plugin("none", 0, 0, NULL);
     psx_mod_register_memory_address_plugin("none", 0, 0, NULL);
     psx_mod_register_function_override("none", 0, NULL, NULL, 0, 0);
+    func_override_call_original(NULL);
     psx_mod_current_option_value("none", text, sizeof text);
     psx_mod_option_value("none", "none", "none", text, sizeof text);
     psx_mod_register_option_changed_plugin("none", NULL);
