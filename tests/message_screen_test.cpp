@@ -1,4 +1,4 @@
-// Tests messages that are shown on a television, where the player may only have a gamepad.
+// Tests messages for players who may only have a gamepad.
 #include "runtime/window/message_screen.h"
 #include "tests/display_rig.h"
 #include "tests/virtual_gamepad.h"
@@ -6,7 +6,8 @@
 #include <thread>
 
 TEST(MessageScreen, IsClosedWithAGamepad) {
-    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    const std::string text = "A folder: /" + std::string(200, 'x') + "\n\nA text.";
+    EXPECT_FALSE(message_screen_show("Title", text, false)) << "without a gamepad, the desktop's message boxes are better";
     ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
     VirtualGamepad gamepad("Player");
     const std::jthread player([&](const std::stop_token& stop) {
@@ -15,7 +16,7 @@ TEST(MessageScreen, IsClosedWithAGamepad) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
         }
     });
-    EXPECT_TRUE(message_screen_show("Title", "A folder: /" + std::string(200, 'x') + "\n\nA text."));
+    for (const bool on_television : {false, true}) EXPECT_TRUE(message_screen_show("Title", text, on_television));
 }
 
 int main(int argc, char** argv) {

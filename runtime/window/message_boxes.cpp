@@ -19,7 +19,7 @@ void host_messages_set_on_television(bool on) { s_on_television = on; }
 static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
     if (s_unattended) return;
-    if (s_on_television && current_thread_id() == getpid() && message_screen_show(title, text)) return;
+    if (current_thread_id() == getpid() && message_screen_show(title, text, s_on_television)) return;
     const TiedForks box; // SDL may fork a process for the box, which has to end with ours
     // Desktops show no message box at all if its text isn't valid UTF-8. File names from other systems may cause this.
     SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);

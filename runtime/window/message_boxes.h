@@ -9,7 +9,7 @@ extern const char* g_title_name; // the game's name, for questions about its fil
 
 // Disables message boxes and file pickers, for runs without anybody at the screen.
 void host_messages_set_unattended(bool on);
-// Sets whether messages fill the screen and can be closed with a gamepad.
+// Sets whether messages fill the screen.
 void host_messages_set_on_television(bool on);
 
 void launcher_warning(const char* title, const std::string& text);

@@ -64,11 +64,11 @@ static std::vector<SDL_Gamepad*> open_gamepads() {
     return gamepads;
 }
 
-static void wait_for_player(SDL_Renderer* renderer, const std::string& title, const std::string& text) {
+static void wait_for_player(SDL_Renderer* renderer, const std::string& title, const std::string& text,
+                            std::vector<SDL_Gamepad*>& gamepads) {
     // The message stays at least this long, because the player may be in the middle of a game and pressing buttons.
     constexpr u64 LEAST_MS = 700;
     constexpr int REDRAW_MS = 100;
-    std::vector<SDL_Gamepad*> gamepads = open_gamepads();
     const u64 start = psx_host_mono_ms();
     for (bool seen = false; !seen;) {
         show(renderer, title, text);
@@ -77,27 +77,37 @@ static void wait_for_player(SDL_Renderer* renderer, const std::string& title, co
             if (event.type == SDL_EVENT_GAMEPAD_ADDED) gamepads.push_back(SDL_OpenGamepad(event.gdevice.which));
             const bool pressed = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_KEY_DOWN ||
                                  event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
-            seen |= event.type == SDL_EVENT_QUIT || (pressed && psx_host_mono_ms() - start >= LEAST_MS);
+            const bool closed = event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED;
+            seen |= closed || (pressed && psx_host_mono_ms() - start >= LEAST_MS);
         }
     }
-    for (SDL_Gamepad* gamepad : gamepads)
-        if (gamepad) SDL_CloseGamepad(gamepad);
 }
 
-bool message_screen_show(const std::string& title, const std::string& text) {
+// Returns a window that fills the screen, or two thirds of it. Its size is right from the start, because there may be no desktop
+// that could enlarge it.
+static SDL_Window* open_window(const std::string& title, bool fills_screen) {
+    SDL_Rect screen = {0, 0, 640, LINES};
+    SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &screen);
+    if (fills_screen) return create_window(title.c_str(), screen.w, screen.h, SDL_WINDOW_FULLSCREEN);
+    return create_window(title.c_str(), screen.w * 2 / 3, screen.h * 2 / 3, 0);
+}
+
+bool message_screen_show(const std::string& title, const std::string& text, bool on_television) {
     constexpr auto NEEDED = SDL_INIT_VIDEO | SDL_INIT_GAMEPAD;
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1"); // desktops don't give the focus to every new window
     if (!SDL_InitSubSystem(NEEDED)) return false;
     SDL_Window* const current = SDL_GL_GetCurrentWindow();
     const SDL_GLContext context = SDL_GL_GetCurrentContext();
-    // The window is as large as the screen from the start, because there may be no desktop that could enlarge it.
-    SDL_Rect screen = {0, 0, 640, LINES};
-    SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &screen);
-    SDL_Window* window = create_window(title.c_str(), screen.w, screen.h, SDL_WINDOW_FULLSCREEN);
-    SDL_Renderer* renderer = window && has_screen() ? SDL_CreateRenderer(window, nullptr) : nullptr;
+    std::vector<SDL_Gamepad*> gamepads = open_gamepads();
+    const bool is_wanted = has_screen() && (on_television || !gamepads.empty());
+    SDL_Window* window = is_wanted ? open_window(title, on_television) : nullptr;
+    SDL_Renderer* renderer = window ? SDL_CreateRenderer(window, nullptr) : nullptr;
     if (renderer) {
-        wait_for_player(renderer, title, text);
+        wait_for_player(renderer, title, text, gamepads);
         SDL_DestroyRenderer(renderer);
     }
+    for (SDL_Gamepad* gamepad : gamepads)
+        if (gamepad) SDL_CloseGamepad(gamepad);
     if (window) destroy_window(window);
     if (current) SDL_GL_MakeCurrent(current, context);
     SDL_QuitSubSystem(NEEDED);
