@@ -37,6 +37,7 @@ typedef struct TovelLauncherCDiscVerify {
     i32 regional_handoff;  /* set if another region's program plays this disc */
     char artwork[64];      /* folder with the game's covers; if empty, it is named after the serial */
     char window_title[96]; /* new title for the window; if empty, it is unchanged */
+    i32 disc_number;       /* which of the title's discs this is; 0 if the host doesn't know */
 } TovelLauncherCDiscVerify;
 
 typedef struct TovelLauncherCBiosVerify {

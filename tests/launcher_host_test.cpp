@@ -185,6 +185,7 @@ TEST_F(Adapter, ReportsWhichDiscsArePlayable) {
         ASSERT_EQ(ae_disc_verify(path("game.iso").c_str(), &disc), 1);
         const bool is_second = second == "SLUS-12345";
         EXPECT_EQ(disc.verdict, is_second ? DISC_VERDICT_VERIFIED : DISC_VERDICT_REJECTED);
+        EXPECT_EQ(disc.disc_number, is_second ? 2 : 0);
         EXPECT_EQ(strstr(disc.message, "Our Game needs SLUS-12344.") == nullptr, is_second) << disc.message;
     }
     EXPECT_EQ(ae_disc_verify("", &disc), 0);

@@ -43,6 +43,7 @@ protected:
         copy_text(out->serial, "SLZZ-09017");
         out->identified = out->fingerprint_ok = 1;
         out->verdict = strstr(path, "bad") ? DISC_VERDICT_REJECTED : DISC_VERDICT_VERIFIED;
+        out->disc_number = strstr(path, "Track") ? 1 : 0;
         return 1;
     }
 
@@ -172,6 +173,10 @@ TEST_F(Launcher, RecognizesEachDiscOfASet) {
     launcher_model_select_disc(&model, 2);
     EXPECT_EQ(model.game.path, last);
     EXPECT_EQ(model.settings.disc_selected, 12);
+
+    launcher_model_set_rom(&model, file("Our Game (Disc 1) (Track 2).bin").c_str());
+    EXPECT_EQ(model.settings.disc_selected, 1) << "the host recognizes it";
+    EXPECT_EQ(launcher_model_disc_path(&model, 2), last);
 }
 
 TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {

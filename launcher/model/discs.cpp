@@ -90,13 +90,18 @@ static bool names_same_disc(const std::string& a, const std::string& b) {
     return a == b || (!stem.empty() && stem == path_stem(b));
 }
 
+// Returns whether the game's file is the disc of this slot. Only if the host doesn't know, the file's name decides.
+static bool is_disc_of_slot(const LauncherModel* model, int slot) {
+    if (model->disc.disc_number) return model->disc.disc_number == launcher_model_disc_number(model, slot);
+    return names_same_disc(model->game.path, launcher_model_disc_path(model, slot)) ||
+           names_same_disc(model->game.path, model->info.disc_roster[slot].default_path);
+}
+
 void match_disc_slot(LauncherModel* model) {
     const int count = launcher_model_disc_count(model);
     if (!count || model->game.path.empty()) return;
     for (int slot = 0; slot < count; slot++) {
-        if (!names_same_disc(model->game.path, launcher_model_disc_path(model, slot)) &&
-            !names_same_disc(model->game.path, model->info.disc_roster[slot].default_path))
-            continue;
+        if (!is_disc_of_slot(model, slot)) continue;
         model->disc_slot = slot;
         // The player may have the same disc in another folder, or as another kind of file, so the slot gets that path.
         if (model->game.path != launcher_model_disc_path(model, slot)) model->disc_paths[slot] = model->game.path;

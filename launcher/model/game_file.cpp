@@ -174,6 +174,10 @@ static void verify_disc(LauncherModel* model) {
         model->action = ACTION_QUIT;
     }
     take_verdict(model);
+}
+
+// Shows the settings of the disc's game.
+static void take_settings_of_game(LauncherModel* model) {
     if (!disc_is_accepted(model) || !model->info.game_selected) return;
     model->info.game_selected(model->game.path.c_str(), &model->settings);
     for (int slot = 0; slot < 2; slot++) launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
@@ -197,12 +201,13 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
     const i64 size = drive_answers(chosen) ? file_size(chosen) : -1;
     game.missing = !chosen.empty() && size < 0;
     if (size > 0) game.size = fmt::format("{:.2f} MB ({} Mbit)", double(size) / (1 << 20), size / (1 << 17));
-    match_disc_slot(model);
-    store_disc_number(model);
     if (model->profile->disc_media)
         verify_disc(model);
     else if (!chosen.empty())
         read_cartridge(model, size);
+    match_disc_slot(model);
+    store_disc_number(model);
+    if (model->profile->disc_media) take_settings_of_game(model);
     offer_msu1_patch(model);
     if (model->info.bios_applies) launcher_model_refresh_bios_status(model);
 }

@@ -64,6 +64,7 @@ static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_ch
     answer.verdict = disc_verdict(disc);
     answer.is_raw_dump = !disc.iso_found && has_size_of_dump(path);
     copy_text(answer.message, disc_message(disc, answer.verdict).c_str());
+    answer.disc_number = roster_index_for_disc(title, normalize_disc_path_for_launch(path)) + 1;
     if (!over_net) return answer;
     answer.track_count = disc.track_count;
     copy_text(answer.fingerprint, disc.toc_fingerprint.c_str());
