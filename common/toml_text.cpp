@@ -130,14 +130,16 @@ toml::value parse_toml(const std::string& text, const std::string& name) {
     return toml::parse(stream, preparation.added_breaks() ? name + " (with long lists split into lines)" : name);
 }
 
-void TomlRemarks::report_invalid(const std::string& key, const std::string& should_be) {
-    invalid_.insert(key + " should be " + should_be);
+void TomlRemarks::report_invalid(const std::string& key, const toml::value& value, const std::string& should_be) {
+    invalid_.emplace(key + " should be " + should_be, line_of(value));
 }
 
-void TomlRemarks::idle(const std::string& key) { invalid_.insert(key + " has no effect in this program"); }
+void TomlRemarks::idle(const std::string& key, const toml::value& value) {
+    invalid_.emplace(key + " has no effect in this program", line_of(value));
+}
 
 static void add_unknown(const toml::value& value, const std::string& name, const std::unordered_set<const toml::value*>& known,
-                        std::set<std::string>& remarks) {
+                        std::map<std::string, size_t>& remarks) {
     if (value.is_array())
         for (const toml::value& row : value.as_array()) add_unknown(row, name, known, remarks);
     if (!value.is_table()) return;
@@ -146,12 +148,14 @@ static void add_unknown(const toml::value& value, const std::string& name, const
         if (known.contains(&inner))
             add_unknown(inner, label, known, remarks);
         else
-            remarks.insert("unknown key " + label + "; is it misspelled?");
+            remarks.emplace("unknown key " + label + "; is it misspelled?", line_of(inner));
     }
 }
 
 std::vector<std::string> TomlRemarks::of(const toml::value& document) const {
-    std::set<std::string> remarks = invalid_;
+    std::map<std::string, size_t> remarks = invalid_;
     add_unknown(document, "", known_, remarks);
-    return {remarks.begin(), remarks.end()};
+    std::vector<std::string> texts;
+    for (const auto& [text, line] : remarks) texts.push_back(text + " (line " + std::to_string(line) + ')');
+    return texts;
 }

@@ -1,7 +1,7 @@
 // Reads TOML text with toml11.
 #pragma once
 
-#include <set>
+#include <map>
 #include <string>
 #include <toml.hpp>
 #include <unordered_set>
@@ -26,14 +26,16 @@ class TomlRemarks {
 public:
     // Must be called for each value that a reader has asked for.
     void mark_known(const toml::value& value) { known_.insert(&value); }
-    void report_invalid(const std::string& key, const std::string& should_be);
+    void report_invalid(const std::string& key, const toml::value& value, const std::string& should_be);
     // Reports a key that is understood, but has no effect.
-    void idle(const std::string& key);
-    // Returns one sentence for each remark. Keys that no reader has asked for are included,
-    // because most of them are misspelled.
+    void idle(const std::string& key, const toml::value& value);
+    // Returns one sentence for each remark, with its line. Keys that no reader has asked for are included, because most of them
+    // are misspelled. If many rows have the same mistake, only the first one is named.
     std::vector<std::string> of(const toml::value& document) const;
+
+    const toml::value* latest = nullptr; // value that was asked for last, or the table in which it is missing
 
 private:
     std::unordered_set<const toml::value*> known_;
-    std::set<std::string> invalid_;
+    std::map<std::string, size_t> invalid_; // remarks and their lines
 };

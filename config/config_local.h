@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fmt/format.h>
+#include <functional>
 #include <initializer_list>
 #include <set>
 #include <stdexcept>
@@ -26,6 +27,11 @@ struct ConfigFault : std::runtime_error {
     ConfigFault(const std::string& text, const toml::value& where) : std::runtime_error(text), line(line_of(where)) {}
     size_t line;
 };
+
+class Table;
+// Calls `read` with the document as a table. Returns warnings about keys that weren't asked for, and about values that have no
+// effect. If `read` throws an error without a line, adds the line of the key that was asked for last.
+std::vector<std::string> read_document(const toml::value& document, const std::function<void(const Table& root)>& read);
 
 // Reads the whole file. `missing` is the message if the file doesn't exist, with {} for its path.
 toml::value read_config_file(const std::filesystem::path& file, const char* missing);
@@ -113,10 +119,10 @@ public:
     }
     // Warns the file's author about a value, but doesn't throw.
     void report_invalid(const char* key, const char* should_be) const {
-        if (remarks_) remarks_->report_invalid(label(key), should_be);
+        if (remarks_) remarks_->report_invalid(label(key), value_->at(key), should_be);
     }
     void idle(const char* key) const {
-        if (has(key) && remarks_) remarks_->idle(label(key));
+        if (has(key) && remarks_) remarks_->idle(label(key), value_->at(key));
     }
 
 private:

@@ -22,6 +22,19 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
     }
 }
 
+std::vector<std::string> read_document(const toml::value& document, const std::function<void(const Table& root)>& read) {
+    TomlRemarks remarks;
+    try {
+        read(Table(document, "", &remarks));
+    } catch (const ConfigFault&) {
+        throw;
+    } catch (const std::exception& fault) {
+        if (remarks.latest == &document) throw; // a table is missing
+        throw ConfigFault(fault.what(), *remarks.latest);
+    }
+    return remarks.of(document);
+}
+
 std::string fault_with_line(const std::exception& fault) {
     const auto* const known = dynamic_cast<const ConfigFault*>(&fault);
     return known ? fmt::format("{} (line {})", fault.what(), known->line) : fault.what();
@@ -65,7 +78,9 @@ Table::Table(const toml::value& value, std::string name, TomlRemarks* remarks)
 
 bool Table::has(const char* key) const {
     const bool is_there = value_->contains(key);
-    if (is_there && remarks_) remarks_->mark_known(value_->at(key));
+    if (!remarks_) return is_there;
+    if (is_there) remarks_->mark_known(value_->at(key));
+    remarks_->latest = is_there ? &value_->at(key) : value_;
     return is_there;
 }
 

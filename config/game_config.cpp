@@ -179,16 +179,8 @@ static void read_toveliler(const Table& root, const std::string& path, const std
 
 // --- The file ---
 
-GameConfig load_game_config(const fs::path& file) {
-    GameConfig config;
-    std::error_code ignored;
-    config.config_path = host_absolute(file, ignored);
+static void read_tables(const Table& root, GameConfig& config) {
     const std::string path = config.config_path.string();
-    const toml::value document = read_config_file(config.config_path, "game config not found: {}");
-    config.project_root = find_project_root(config.config_path);
-
-    TomlRemarks remarks;
-    const Table root(document, "", &remarks);
     const char* const identity = root.has("game") ? "game" : "program";
     if (!root.has(identity)) fail("{}: missing [game] (or [program]) block", path);
     const std::string program = read_game(root.table(identity).renamed("game"), path, config);
@@ -205,7 +197,15 @@ GameConfig load_game_config(const fs::path& file) {
              path);
     config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
     report_idle_keys(root);
-    config.remarks = remarks.of(document);
+}
+
+GameConfig load_game_config(const fs::path& file) {
+    GameConfig config;
+    std::error_code ignored;
+    config.config_path = host_absolute(file, ignored);
+    const toml::value document = read_config_file(config.config_path, "game config not found: {}");
+    config.project_root = find_project_root(config.config_path);
+    config.remarks = read_document(document, [&](const Table& root) { read_tables(root, config); });
     return config;
 }
 

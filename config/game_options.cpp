@@ -28,9 +28,10 @@ std::vector<GameOption> load_game_options(const std::filesystem::path& path) {
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored)) return options;
     const toml::value document = read_config_file(path, "{} no longer exists");
-    TomlRemarks remarks;
-    for (const Table& row : Table(document, "", &remarks).rows("option")) options.push_back(read_option(row));
-    for (const std::string& remark : remarks.of(document)) log_warn("%s: %s", path.c_str(), remark.c_str());
+    const auto remarks = read_document(document, [&](const Table& root) {
+        for (const Table& row : root.rows("option")) options.push_back(read_option(row));
+    });
+    for (const std::string& remark : remarks) log_warn("%s: %s", path.c_str(), remark.c_str());
     return options;
 }
 

@@ -29,7 +29,7 @@ public:
         if (!table_) return;
         remarks.mark_known(*table_);
         if (table_->is_table()) return;
-        remarks.report_invalid(name, "a table");
+        remarks.report_invalid(name, *table_, "a table");
         table_ = nullptr;
     }
     template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
@@ -41,7 +41,7 @@ public:
         T read = setting;
         const bool is_usable = form.read(written, read);
         if (!is_usable || (form.is_meant && !form.is_meant(written)))
-            remarks.report_invalid(name_ + '.' + key, form.should_be());
+            remarks.report_invalid(name_ + '.' + key, written, form.should_be());
         if (is_usable) setting.choose(read);
     }
     template <typename T> void old_row(const std::string& key, Setting<T>& setting, const Form<T>& form) {

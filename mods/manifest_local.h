@@ -50,7 +50,7 @@ private:
     bool is(const char* key, bool (toml::value::*right_type)() const noexcept, const char* should_be) const {
         if (!has(key)) return false;
         const bool is_right = (table_.at(key).*right_type)();
-        if (!is_right) remarks_.report_invalid(label(key), should_be);
+        if (!is_right) remarks_.report_invalid(label(key), table_.at(key), should_be);
         return is_right;
     }
 

@@ -119,7 +119,7 @@ TEST(GameConfig, ReadsDefaultsFromTheProgramsHeader) {
 
 TEST(GameConfig, ReadsEveryTable) {
     const Project project;
-    const GameConfig c = project.read(GAME + R"(
+    GameConfig c = project.read(GAME + R"(
 players = 2
 discs = ['a.cue', '/b.cue']
 disc_serials = ['SLZZ-1']
@@ -226,6 +226,7 @@ direct_shortcut_button = 'back'
     EXPECT_EQ(r.aspect_ratio_w, 16);
     EXPECT_EQ(r.p1_mode * 10 + r.p2_mode, 21);
     EXPECT_FALSE(r.has_p1_device);
+    for (std::string& remark : c.remarks) remark.erase(remark.rfind(" (line "));
     EXPECT_EQ(c.remarks, (std::vector<std::string>{
                              "controller.p2_device should be \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
                              "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
@@ -381,6 +382,18 @@ TEST(GameConfig, ReportsTheFirstFault) {
             EXPECT_EQ(fault, message);
         }
     }
+}
+
+TEST(GameConfig, NamesTheLineOfAFault) {
+    const Project project;
+    const auto lines_in_base = std::ranges::count(BASE, '\n');
+    for (const auto& [text, message] : FAULTS) try {
+            project.read(BASE + text);
+        } catch (const std::exception& fault) {
+            const std::string place = fault_with_line(fault).substr(strlen(fault.what()));
+            const bool is_syntax_error = std::string(message).starts_with("TOML syntax error");
+            EXPECT_TRUE(is_syntax_error || std::atoi(place.c_str() + strlen(" (line ")) > lines_in_base) << text << place;
+        }
 }
 
 TEST(GameConfig, RequiresItsTables) {

@@ -111,11 +111,12 @@ TEST_F(Settings, UnknownKeysAndValuesAreReported) {
                                                      "internal_resolution = 720\nfullscreen = 5\nturbo_loads = true\n"
                                                      "[controller]\np1_mode = 'dualshok'\np2_device = 'auto'\n"),
                        {}, &remarks);
-    EXPECT_EQ(remarks, (std::vector<std::string>{
-                           "audio should be a table", "controller.p1_mode should be \"analog\" or \"digital\"",
-                           "unknown key bios_path; is it misspelled?", "unknown key video.rendrer; is it misspelled?",
-                           "video.fullscreen should be a number from 0 to 2",
-                           "video.renderer should be \"software\" or \"opengl\" or \"vulkan\""}));
+    EXPECT_EQ(remarks,
+              (std::vector<std::string>{
+                  "audio should be a table (line 2)", "controller.p1_mode should be \"analog\" or \"digital\" (line 10)",
+                  "unknown key bios_path; is it misspelled? (line 1)", "unknown key video.rendrer; is it misspelled? (line 5)",
+                  "video.fullscreen should be a number from 0 to 2 (line 7)",
+                  "video.renderer should be \"software\" or \"opengl\" or \"vulkan\" (line 4)"}));
 }
 
 TEST_F(Settings, TheSharedDeadzoneIsTheDefault) {

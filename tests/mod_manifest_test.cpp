@@ -43,14 +43,14 @@ TEST_F(ManifestTest, EverythingIsRead) {
     EXPECT_EQ(package.patches[2].order, 2);
     EXPECT_EQ(package.overlays[0].file, folder.path / "data/over.bin");
     EXPECT_EQ(package.overlays[0].size, OVERLAY_BYTES.size());
-    EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled should be true or false"});
+    EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled should be true or false (line 25)"});
 }
 
 TEST_F(ManifestTest, UnknownKeysAreReported) {
     ASSERT_TRUE(read("desription = 'd'\n" + manuals_example() + "default_enable = true\n[[plugins]]\nid = 'x'\n")) << error;
-    EXPECT_EQ(package.remarks, (std::vector<std::string>{"unknown key desription; is it misspelled?",
-                                                         "unknown key plugin.default_enable; is it misspelled?",
-                                                         "unknown key plugins; is it misspelled?"}));
+    EXPECT_EQ(package.remarks, (std::vector<std::string>{"unknown key desription; is it misspelled? (line 1)",
+                                                         "unknown key plugin.default_enable; is it misspelled? (line 55)",
+                                                         "unknown key plugins; is it misspelled? (line 56)"}));
 }
 
 TEST_F(ManifestTest, TheManualsExampleIsValid) {
