@@ -304,7 +304,10 @@ TEST_F(CdromReading, IsRecordedForDebugging) {
     char text[2048];
     ASSERT_LT(cdrom_timing_stats_json(text, sizeof text), int(sizeof text));
     EXPECT_NE(strstr(text, "\"records\":2,\"dropped\":0,\"data_sectors\":2,\"schedule_exact\":2"), nullptr) << text;
-    EXPECT_GT(cdrom_debug_rings().trace.total(), 10u);
+    const u64 traced = cdrom_debug_rings().trace.total();
+    EXPECT_GT(traced, 10u);
+    for (int i = 0; i < 100; i++) flag();
+    EXPECT_LE(cdrom_debug_rings().trace.total(), traced + 2) << "polling hides what came before";
     cdrom_debug_arm(false);
 
     CdReadBurst burst;

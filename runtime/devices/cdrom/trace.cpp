@@ -102,8 +102,25 @@ int cdrom_debug_copy_last_sector(int offset, int length, u8* out) {
 
 // --- Events ---
 
+// Returns whether the guest is only polling the drive: it has made the same access just before, with the same result, and nothing
+// has happened since. Such accesses would soon replace everything that led to them.
+static bool is_poll(char kind, u32 value, u32 detail) {
+    enum : u64 { LONGEST_LOOP = 4 }; // accesses
+    Ring<CdTraceEntry>& ring = s_rings.trace;
+    const auto is_access = [](char k) { return k == 'R' || k == 'W'; };
+    const u64 end = ring.total();
+    for (u64 ago = 1; is_access(kind) && ago <= LONGEST_LOOP; ago++) {
+        const CdTraceEntry* e = ring.get(end - ago);
+        if (!e || !is_access(e->kind)) return false;
+        if (e->kind == kind && e->value == value && e->detail == detail && e->state.parameter_count == g_cd.parameters.count &&
+            e->state.response_read == g_cd.answer_read && e->state.sector_position == g_cd.fifo.position)
+            return true;
+    }
+    return false;
+}
+
 void cd_trace(char kind, u32 value, u32 detail) {
-    if (!s_rings.trace.armed()) return;
+    if (!s_rings.trace.armed() || is_poll(kind, value, detail)) return;
     s_rings.trace.push({s_rings.trace.total(), kind, value, detail, cd_frame(), g_guest_place.function, g_debug_last_store_pc,
                         i_stat, cdrom_debug_snapshot()});
 }
