@@ -34,7 +34,6 @@ void gpu_vblank_tick() {
     ws_vblank();
     stack_profile_frame(u32(interrupts_vblank_count()));
 
-    psx_irq_raise(IRQ_VBLANK, 0);
     PSXTovelV4::mod_runtime_on_vblank();
     if (!s_vblank_callback) return;
     if (!psx_netplay_active()) return s_vblank_callback();
