@@ -92,6 +92,16 @@ static void take_over(GpuHdTextureSession& s, GpuHdTextureSession& old) {
     if (s.hash_pack && old.hash_pack) s.hash_pack->take_tracking(*old.hash_pack);
 }
 
+// Tells the artist why a picture isn't shown if another file has the same name.
+static void name_duplicates(const DuckTexturePack& pack) {
+    constexpr int MOST_NAMED = 10;
+    int named = 0;
+    for (const DuckTexturePack::Entry& entry : pack.entries())
+        if (entry.duplicate && named++ < MOST_NAMED)
+            log_plain_error("psxtovel: texture pack: several files replace the same texture, so none is shown: %s",
+                            fs::path(entry.path).filename().c_str());
+}
+
 bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool dump, std::string* message) {
     if (message) message->clear();
     if (root.empty()) {
@@ -129,6 +139,7 @@ bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool 
                     hash ? hash->replacements() : duck.entries().size(), hash ? hash->ambiguous() : duck.duplicates(),
                     duck.note_count());
     if (!duck.notes().empty()) log_plain_error("psxtovel: texture pack: %s", duck.notes().c_str());
+    if (!hash) name_duplicates(duck);
     return true;
 }
 
