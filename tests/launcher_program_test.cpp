@@ -147,6 +147,7 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
 
     const auto state = [](const std::string& output) { return output.substr(output.find("state "), 15); };
     setenv("PSX_TEXTURE_FILTER", "1", 1);
+    game.folder.write("settings.toml", "[video]\nfast_boot = true\n");
     const std::string other_players = game.run({"--renderer", "software"}, "wait:100000").output;
     unsetenv("PSX_TEXTURE_FILTER");
     EXPECT_TOLD(match.output, state(other_players)) << "all machines must stay in the same state";

@@ -160,8 +160,12 @@ static fs::path pick_bios() {
     return {};
 }
 
+static bool own_bios_is_allowed() { return g_own_bios_allowed && psx_bios_bundled(); }
+
+fs::path bundled_bios(const char* argv0) { return own_bios_is_allowed() ? use_own_bios(argv0) : fs::path(); }
+
 fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given) {
-    const bool own_allowed = g_own_bios_allowed && psx_bios_bundled();
+    const bool own_allowed = own_bios_is_allowed();
     if (psx_bios_has_selectable() || !own_allowed) {
         const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given);
         if (can_be_reached(chosen)) {

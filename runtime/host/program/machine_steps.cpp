@@ -123,9 +123,9 @@ int power_on(Start& start) {
 
 int plan_bios_calls(Start& start) {
     BiosHleRequest request = {};
-    request.calls_wanted = start.settings.bios_hle || env_on("PSX_BIOS_HLE");
+    request.calls_wanted = start.guest_settings().bios_hle || env_on("PSX_BIOS_HLE");
     request.calls_forbidden = !env_on("PSX_BIOS_HLE", true);
-    request.fast_boot_wanted = start.settings.fast_boot;
+    request.fast_boot_wanted = start.guest_settings().fast_boot;
     request.fast_boot_forbidden = start.title.runtime.bios_hle_keep_intro || env_on("PSX_BIOS_HLE_KEEP_INTRO");
     const BiosHlePlan plan = psx_bios_hle_plan(request);
     if (plan.call_hle_refused || plan.boot_skip_refused)

@@ -86,7 +86,9 @@ int follow_disc(Start& start) {
 }
 
 int choose_bios(Start& start) {
-    start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
+    // The players of a match may have different images, but all of them have the bundled one.
+    if (start.args.netplay.enabled) start.bios = bundled_bios(start.argv[0]);
+    if (start.bios.empty()) start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
     if (!start.bios.empty()) return GO_ON;
     log_error("no BIOS selected; exiting.");
     return EXIT_FAILURE;

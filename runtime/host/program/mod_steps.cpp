@@ -53,10 +53,11 @@ int audit_mods(Start& start) {
     return passes ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
-// Saves the options that the player sets in the game's own menus.
+// Saves the options that the player sets in the game's own menus. A match begins with the game's own defaults, because all
+// players need the same.
 int keep_game_options(Start& start) {
     const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
-    if (title.config_path.empty()) return GO_ON;
+    if (title.config_path.empty() || start.args.netplay.enabled) return GO_ON;
     try {
         const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
@@ -76,7 +77,8 @@ int translate_texts(Start& start) {
     if (title.config_path.empty()) return GO_ON;
     std::error_code ignored;
     const fs::path beside = title.config_path.parent_path();
-    text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.settings.language);
+    text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root,
+                    start.guest_settings().language);
     return GO_ON;
 }
 

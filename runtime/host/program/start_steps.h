@@ -46,6 +46,10 @@ struct Start {
     // Set by game mode to start without the launcher, whatever the settings say.
     bool starts_game = false;
     CPUState* cpu = nullptr;
+
+    // Returns the settings for everything that the game can notice. In a match these are the title's defaults, because all
+    // players need the same.
+    const PSXTovelV4::UserSettings& guest_settings() const { return args.netplay.enabled ? usual : settings; }
 };
 
 // A step of start-up. Returns GO_ON, or the exit code with which the program should end. It has then already said why.
