@@ -361,6 +361,9 @@ TEST_F(Packs, AreFoundBelowTheChosenFolder) {
         EXPECT_EQ(pack->entries().size(), 1u) << place;
         fs::remove(folder / place / picture);
     }
+    write_picture(folder / "replacements/0123ABCD-index.png", 32, 32);
+    EXPECT_TRUE(HdTexturePack::open(gpu_hd_textures_find_pack(folder.string(), "SLZZ-09017"), &error)) << error;
+    fs::remove_all(folder / "replacements");
     for (const char* game : {"SLZZ-09017", "SLUS-12345"}) write_picture(folder / game / "replacements" / picture, 32, 32);
     EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLUS-12345"), (folder / "SLUS-12345").string());
     EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLES-1"), folder.string()) << "any of them would be a guess";

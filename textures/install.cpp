@@ -194,13 +194,25 @@ static bool has_pictures(const fs::path& folder) {
            (fs::is_directory(inside) && std::ranges::any_of(fs::recursive_directory_iterator(inside), is_picture));
 }
 
+// Returns the folder to configure for a pack. Pictures named by hash belong directly into that folder, but people also put them
+// into its subfolder "replacements", where the other kind of pack has its pictures.
+static fs::path folder_to_configure(const fs::path& pack) {
+    const auto is_named_by_hash = [](const fs::path& folder) {
+        return HdTexturePack::open(folder.string(), nullptr) != nullptr;
+    };
+    const fs::path inside = pack / "replacements";
+    if (!is_named_by_hash(inside) || is_named_by_hash(pack)) return pack;
+    const std::unique_ptr<DuckTexturePack> other_kind = DuckTexturePack::open(pack.string(), nullptr);
+    return other_kind && !other_kind->entries().empty() ? pack : inside;
+}
+
 std::string gpu_hd_textures_find_pack(const std::string& chosen, const std::string& game_id) {
     if (fs::path(chosen).filename() == "replacements") return chosen;
     try {
         std::vector<fs::path> packs = find_packs(chosen, has_pictures);
         if (packs.size() > 1)
             std::erase_if(packs, [id = normalized(game_id)](const fs::path& pack) { return !is_for_game(pack, id); });
-        return packs.size() == 1 ? packs[0].string() : chosen;
+        return packs.size() == 1 ? folder_to_configure(packs[0]).string() : chosen;
     } catch (const std::exception&) { // the folder is unreadable, or has too much in it
         return chosen;
     }
