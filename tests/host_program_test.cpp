@@ -239,6 +239,17 @@ TEST(Program, RefusesABrokenBios) {
     }
 }
 
+// Whichever game is played, the launcher prepares the BIOS as soon as the player presses PLAY and confirms.
+TEST(Program, PreparesThePlayersBios) {
+    const InstalledProgram game;
+    // This image has the size and the checksum of a real one.
+    game.folder.write("scph1001.bin", std::string(524284, '\0') + "\x99\x75\xDE\x36");
+    fs::permissions(game.folder.write("translate", "#!/bin/sh\nexit 1\n"), fs::perms::all);
+    const ProcessResult result = game.run({"--bios", "scph1001.bin"}, {"RAZ_SCRIPT=wait:5; key:Return; wait:5; key:Return; "
+                                                                       "wait:5; idle; quit"});
+    EXPECT_NE(result.output.find("translating the BIOS SCPH-1001"), std::string::npos) << result.output;
+}
+
 // The working folder may contain the BIOS of another build.
 TEST(Program, UsesTheBiosNextToIt) {
     Player player;

@@ -279,7 +279,10 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.disc_examined = ae_disc_examined;
     info.game_selected = select_game;
     info.bios_verify = ae_bios_verify;
-    if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;
+    if (psx_bios_module_supported()) {
+        info.bios_prepare = ae_bios_prepare;
+        info.codegen_present = 1; // without this, the launcher doesn't offer it
+    }
     info.memcard_inspect = inspect_card;
     info.has_to_close = [] { return int(psx_exit_requested()); };
     if (start.has_mods) info.mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
