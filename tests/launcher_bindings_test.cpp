@@ -38,7 +38,6 @@ protected:
     }
     bool holds(const char* name, const std::string& lines) const { return read(name).find(lines) != std::string::npos; }
 
-    // The folder is new for each test, because the stores keep what they have read.
     const TempFolder folder;
     const std::string config = path("config.ini");
     TovelLauncherCGameInfo info = {};
@@ -129,6 +128,10 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     launcher_binds_delete_psx_gamepad(&model, 1);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
     EXPECT_FALSE(holds("input.ini", "cd34"));
+
+    write("input.ini", "[mapping]\ncross = x\n"); // by the game, while the launcher is closed
+    start("PLAYSTATION");
+    EXPECT_EQ(model.pad_labels[0][CROSS], "x");
 }
 
 // A file that a player has written: short, with lists and comments, and in its own order.

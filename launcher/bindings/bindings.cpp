@@ -109,6 +109,7 @@ void launcher_binds_load(LauncherModel* model, const char* config_ini, const cha
     } else {
         const std::string folder = std::filesystem::path(s_paths.keybinds).parent_path().string();
         psx_keybinds_init(folder.empty() ? "." : folder);
+        tui_pad_binds_init(psx_pad_binds());
         launcher_binds_hydrate_psx_pad_names(model);
     }
     launcher_binds_refresh(model);

@@ -56,7 +56,7 @@ static void heal_cardinals(const TuiPadBindsSpec& spec, PadFile& file, const std
                 set_pad_sources(file, guid, row, spec.rows[row].source);
 }
 
-static void load(TuiPadBindsStore& store) {
+void tui_pad_binds_init(TuiPadBindsStore& store) {
     store.file = read_pad_file(store.spec->rows, "", store.spec->deadzone);
     store.is_unwritten = false;
     change(store, [&](PadFile& file) {
@@ -75,11 +75,9 @@ TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& 
     if (store.spec == &spec && store.path == path) return store;
     store.spec = &spec;
     store.path = path;
-    load(store);
+    tui_pad_binds_init(store);
     return store;
 }
-
-void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) { load(tui_pad_binds(spec, path)); }
 
 // --- Queries ---
 

@@ -24,7 +24,7 @@ struct TuiPadBindsStore {
 // Returns a console's store. If `path` has changed since the last call, reads the file, or creates it if it is missing. Not
 // thread-safe.
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path);
-void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path); // reads the file again
+void tui_pad_binds_init(TuiPadBindsStore& store); // reads the file again, which the game may have changed
 
 // Returns the controls that a row is bound to, such as "a, rightshoulder".
 std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row);

@@ -87,7 +87,7 @@ static Field read_field(const std::string& text) {
     return {};
 }
 
-static void load(const std::string& path) {
+static void load_fields(const std::string& path) {
     s_path = path;
     reset(KEYBOARD);
     reset(PAD);
@@ -144,6 +144,11 @@ static TuiPadBindsStore& pads() {
         return spec;
     }();
     return tui_pad_binds(s_spec, sibling_path(s_path, "input.ini"));
+}
+
+static void load(const std::string& path) {
+    load_fields(path);
+    tui_pad_binds_init(pads());
 }
 
 static std::string field_label(const Field& field) {
