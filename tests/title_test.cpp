@@ -130,7 +130,6 @@ TEST(Title, WritesTheLogbookToANewlyInsertedCard) {
     };
     CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
     cdrom_init("title/title.cue");
-    psx_guest_tty_reset();
     insert(first);
     ASSERT_TRUE(busy::load(cpu, busy::read(state)));
     const auto run = [cpu](int frames) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames)); };
@@ -157,7 +156,6 @@ TEST(Title, WritesTheLogbookToANewlyInsertedCard) {
 std::string console_text_of(const std::string& image, std::vector<u64> taken_out, u64 end) {
     CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
     cdrom_init(image.c_str());
-    psx_guest_tty_reset();
     for (const u64 frame : taken_out) {
         busy::run_to_frame(cpu, frame);
         debug_force_cd_reinsert();

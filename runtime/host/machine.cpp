@@ -8,6 +8,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/traps.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/guest_tty.h"
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/frame/state_hooks.h"
 #include "runtime/gte/gte.h"
@@ -46,6 +47,7 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     memory_init(bios_path);
     devices_power_on();
     reset_processor();
+    psx_guest_tty_reset();
     debug_cpu_ptr = &s_cpu;
     g_psx_report_halt = psx_crash_trace_halt;
     fntrace_init();
