@@ -297,6 +297,15 @@ TEST(FilePicker, BlocksThePagesWhileTheDesktopsDialogIsOpen) {
               LAUNCHER_CLOSED);
 }
 
+TEST(FilePicker, StaysInAWindowThatFillsTheScreen) {
+    desktop_dialog("exec sleep 1000"); // would be behind the window after a click beside it
+    Window window;
+    window.info.on_television = 1;
+    setenv("RAZ_FORCE_SCALE", "1.001", 1); // "press" can't read the larger letters for televisions
+    window.play("press:Browse For Disc; wait:3; press:Up; wait:3; quit", disc("game.cue").c_str());
+    unsetenv("RAZ_FORCE_SCALE");
+}
+
 TEST(FilePicker, WorksWithOnlyAGamepad) {
     const fs::path home = folder() / "home";
     fs::create_directories(home / "discs");

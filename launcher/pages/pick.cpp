@@ -9,6 +9,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 
+#include <SDL3/SDL.h>
 #include <algorithm>
 #include <filesystem>
 #include <fmt/core.h>
@@ -73,12 +74,18 @@ static void builtin_picker_finish(const char* path) {
     chosen(path ? kept.c_str() : nullptr);
 }
 
+// Returns whether the player can use the desktop's dialog. It needs a keyboard or a mouse, and would get lost behind a window
+// that fills the screen.
+static bool can_use_desktop_dialog() {
+    const bool fills_screen = SDL_GetWindowFlags(SDL_GL_GetCurrentWindow()) & SDL_WINDOW_FULLSCREEN;
+    return !fills_screen && !imgui_input_gamepad_activates() && launcher_native_file_picker_available();
+}
+
 void ui_pick(LauncherModel* model, PickRequest request) {
     static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
     static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file, FileChoice::open_folder};
     if (request.title.empty()) request.title = titles[int(request.kind)];
-    const bool by_gamepad = imgui_input_gamepad_activates(); // the desktop's dialog can't be used with a gamepad
-    if (by_gamepad || !launcher_native_file_picker_available()) return open_builtin_picker(model, std::move(request));
+    if (!can_use_desktop_dialog()) return open_builtin_picker(model, std::move(request));
     std::vector<FileFilter> filters;
     if (!request.patterns.empty()) filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
     launcher_file_dialog().open(choices[int(request.kind)], request.title, filters, request.start);
@@ -364,7 +371,7 @@ static void draw_browser(const LauncherTheme& theme) {
     if (goes_to(Picker::FOCUS_ANSWER)) focus_last_item();
     ImGui::SameLine();
     const bool canceled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
-    if (focus_leads()) {
+    if (focus_leads() && !ImGui::IsAnyItemActive()) { // in a text field, Right moves the cursor
         ImGui::SameLine();
         ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (34 - ImGui::GetFrameHeight()) / 2);
         muted_text("Press Right to reach these buttons.");
