@@ -1,6 +1,7 @@
 // Tests that one program can play many games, and that the files and settings of one game never affect another.
 #include "common/text.h"
 #include "config/names.h"
+#include "runtime/disc/disc_identity.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/media/disc_choice.h"
 #include "runtime/window/message_boxes.h"
@@ -154,6 +155,8 @@ TEST_F(Games, FindTheirOtherDiscsNextToTheChosenOne) {
         EXPECT_EQ(name(begun), "SLUS-33331");
         const int index = roster_index_for_disc(begun.title, chosen, 1);
         EXPECT_EQ(find_discs_of_title(begun.title.discs, chosen, index), (std::vector{one, two})) << chosen;
+        EXPECT_EQ(identify_for_title(begun.title, chosen, false, true).crc_computed, chosen == one)
+            << "the title's checksum is that of its first disc";
     }
 }
 

@@ -76,6 +76,7 @@ DiscIdentity identify_for_title(const GameConfig& title, const fs::path& disc, b
                                 std::stop_token stop) {
     const std::string expected = expected_serial_for_disc(disc, title);
     const NetplayDiscExpect everyones = over_net ? netplay_expect_for_disc(title, disc) : NetplayDiscExpect();
+    with_checksum &= roster_index_for_disc(title, disc) < 1; // the title's checksums are those of its first disc
     DiscIdentity identity = identify_disc(disc, expected, title.disc_crc, with_checksum && title.has_disc_crc, with_checksum,
                                           over_net ? &everyones : nullptr, std::move(stop), title.disc_sha1);
     // A disc belongs to the title if it has the right serial. Without serials, its place among the listed discs decides,
