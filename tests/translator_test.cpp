@@ -8,6 +8,7 @@
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/interpreter/lockstep.h"
 #include "tests/guest_rig.h"
+#include "tests/temp_folder.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -56,9 +57,11 @@ TEST(Translated, AFasterProcessorRunsAsInterpreted) {
 }
 
 TEST(Translated, TranslateAndRunScriptRunsAsInterpreted) {
+    const TempFolder kept;
     setenv("BUILD", ".", 1);
+    setenv("TRANSLATED", kept.path.c_str(), 1);
     const ProcessResult translated = run({TRANSLATE_AND_RUN, "guest/test_jumps.exe", "--report"});
-    std::filesystem::remove_all("translated"); // the script keeps a translated program for each build
+    EXPECT_FALSE(std::filesystem::is_empty(kept.path));
     EXPECT_EQ(translated.exit_code, 0) << translated.error;
     EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
 }
