@@ -146,7 +146,6 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
         1, FUNCTION, [](CPUState*, void*) { psx_stop_guest(); }, nullptr);
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[V0], 102u);
-    EXPECT_FALSE(psx_scheduler_is_running());
 }
 
 // --- Threads ---

@@ -64,9 +64,9 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
     EXPECT_EQ(text_at(ffff, 16), "\x82\x67\x82\x89\x81\x43\xFE\xFF\x82\x99\x82\x8F\x82\x95\xFF\xFF");
     EXPECT_EQ(call_with(HELLO + "\x81\x5B" + std::string(2, 0)), u32(TEXT)) << "another text";
 
-    text_xlate_set_language("de");
+    text_xlate_init(folder.path, "de");
     EXPECT_EQ(text_at(call_with(HELLO + std::string(2, 0)), 2), "\x82\x67"); // H
-    text_xlate_set_language("jp");
+    text_xlate_init(folder.path, "jp");
     EXPECT_EQ(call_with(HELLO + std::string(2, 0)), u32(TEXT));
     EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"), std::string::npos);
 }
@@ -102,7 +102,7 @@ TEST_F(TranslationTest, TheGameCanKeepItsTexts) {
 TEST_F(TranslationTest, EuropeanLettersLoseOnlyTheirAccents) {
     use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Déjà: Œuf, Straße, Łódź…\"\nde = \"Deja: OEuf, Strasse, Lodz...\"\n");
     const u32 with = call_with(HELLO + std::string(2, 0));
-    text_xlate_set_language("de");
+    text_xlate_init(folder.path, "de");
     EXPECT_EQ(call_with(HELLO + std::string(2, 0)), with);
 }
 

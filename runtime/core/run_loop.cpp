@@ -94,8 +94,6 @@ bool psx_scheduler_run(CPUState* ctx) {
     return s_stopped;
 }
 
-int psx_scheduler_is_running() { return s_running; }
-
 void psx_scheduler_resume_at(u32 pc) {
     if (!pc) trap_crashf("savestate restore: non-dispatchable resume PC 0x%08X", pc);
     s_escape = RESUME_AT;

@@ -6,7 +6,6 @@
 // Runs the guest. Returns true after psx_stop_guest, or false if the guest has jumped to address 0. Begins at ctx->pc or, once
 // the kernel has threads, where the current thread was saved. Can be called again.
 bool psx_scheduler_run(CPUState* ctx);
-int psx_scheduler_is_running();
 
 // --- Escapes: with the run loop active they don't return ---
 // Continues the guest at pc. If the run loop isn't active, the guest will start there.

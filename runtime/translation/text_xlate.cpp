@@ -111,24 +111,15 @@ static void load() {
     fntrace_watch_calls(s_tables.applies || s_captures ? look_at_call : nullptr);
 }
 
-static std::string wanted_language(const std::string& language) {
+void text_xlate_init(const std::string& project_folder, const std::string& language) {
     const char* forced = env_text("PSX_LANG");
-    return *forced ? forced : language;
-}
-
-void text_xlate_init(const std::string& project_folder, const std::string& default_language) {
-    const std::string language = wanted_language(default_language);
-    if (!language.empty()) s_language = language;
+    if (*forced)
+        s_language = forced;
+    else if (!language.empty())
+        s_language = language;
     if (!project_folder.empty()) s_folder = project_folder + "/translations";
     const char captures = *env_text("PSX_XLATE_CAPTURE");
     if (captures == '0' || captures == '1') s_captures = captures == '1';
-    load();
-}
-
-void text_xlate_set_language(const std::string& chosen) {
-    const std::string language = wanted_language(chosen);
-    if (language == s_language) return;
-    s_language = language;
     load();
 }
 

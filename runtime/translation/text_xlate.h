@@ -16,9 +16,8 @@
 
 #include <string>
 
-// --- Start-up. PSX_LANG overrides either language; PSX_XLATE_CAPTURE=1 records what could be translated ---
-void text_xlate_init(const std::string& project_folder, const std::string& default_language);
-void text_xlate_set_language(const std::string& language);
+// --- Start-up. PSX_LANG overrides the language; PSX_XLATE_CAPTURE=1 records what could be translated ---
+void text_xlate_init(const std::string& project_folder, const std::string& language);
 
 // --- For the debug server: stats, reload, vpatch, glyph, todo; anything else lists what was captured ---
 std::string text_xlate_debug_json(const std::string& command);
