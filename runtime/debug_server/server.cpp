@@ -26,6 +26,7 @@
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
 #include "runtime/reports/quit.h"
+#include "runtime/window/message_boxes.h"
 #include "runtime/window/window.h"
 
 #include <cstring>
@@ -124,7 +125,8 @@ static void serve_after_halt(const char* reason) {
         serve(s_cpu->pc);
         sleep_ns(PAUSE_NAP_NS);
     }
-    debug_server_shutdown(); // still sends the last answer
+    if (wants_quit()) host_messages_set_unattended(true); // the client knows why, and nobody may be there to close a message
+    debug_server_shutdown();                              // still sends the last answer
 }
 
 void debug_server_end_frame() {
