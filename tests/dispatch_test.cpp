@@ -1,6 +1,7 @@
 // Tests how the runtime finds the code for a guest address, and what stops a running guest.
 #include "runtime/core/dispatch.h"
 #include "runtime/core/game_start.h"
+#include "runtime/core/misses.h"
 #include "runtime/core/threads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/guest_tty.h"
@@ -224,8 +225,9 @@ TEST_F(FatalErrors, AnAddressWithoutCodeIsReported) {
     expect_halt([&] { run_from(cpu, MAIN); }, "FAIL-FAST unknown dispatch: addr=0x1F900000 phys=0x1F900000");
     auto survive = [&] {
         setenv("PSX_FAIL_FAST_UNKNOWN_DISPATCH", "0", 1);
+        place(MAIN, {lui(T0, 0x1F90), three(9, RA, T0, 0), NOP, addiu(V0, ZERO, 7), jr(T0), addiu(RA, T0, 0)});
         run_from(cpu, MAIN);
-        exit(cpu->pc == 0 ? 0 : 3);
+        exit(cpu->gpr[V0] == 7 && psx_unknown_dispatch_total() == 2 ? 0 : 3);
     };
     EXPECT_EXIT(survive(), testing::ExitedWithCode(0), "");
 }

@@ -260,5 +260,5 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
         text[255] = 0;
         trap_crash(text);
     }
-    ctx->pc = 0;
+    ctx->pc = r[31] == address ? 0 : r[31]; // as if a function had returned; 0 ends the run
 }
