@@ -63,6 +63,9 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
     const u32 ffff = call_with(HELLO + "\xFF\xFF");
     EXPECT_EQ(text_at(ffff, 16), "\x82\x67\x82\x89\x81\x43\xFE\xFF\x82\x99\x82\x8F\x82\x95\xFF\xFF");
     EXPECT_EQ(call_with(HELLO + "\x81\x5B" + std::string(2, 0)), u32(TEXT)) << "another text";
+    use("[[entry]]\nsrc_hex = \"836e0a838d\"\nen = \"A\\nB\"\n");
+    EXPECT_EQ(text_at(call_with("\x83\x6E\n\x83\x8D" + std::string(2, 0)), 5), "\x82\x60\n\x82\x61") << "like the original";
+    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Hi,\\nyou\"\nde = \"Hallo\"\n");
 
     text_xlate_init(folder.path, "de");
     EXPECT_EQ(text_at(call_with(HELLO + std::string(2, 0)), 2), "\x82\x67"); // H

@@ -33,9 +33,14 @@ static void patch_message(MsgInplace& message, const TextTables& tables) {
     const bool low_first = is_low_first(message.source, tables);
     std::vector<u8> bytes;
     // In other messages, the game would show the code for a new line as a character.
-    const bool has_lines = low_first || message.term == Term::ffff;
-    for (const u16 code : sj_encode(message.text))
-        if (bytes.size() + 2 <= room && (has_lines || code != CODE_LINE)) sj_append(bytes, code, low_first);
+    const bool has_codes = low_first || message.term == Term::ffff, has_lines = sj_has_lines(message.source);
+    for (const u16 code : sj_encode(message.text)) {
+        if (code != CODE_LINE || has_codes) {
+            if (bytes.size() + 2 <= room) sj_append(bytes, code, low_first);
+        } else if (has_lines && bytes.size() < room) {
+            bytes.push_back('\n');
+        }
+    }
     if (bytes.empty()) return;
     while (message.term != Term::none && bytes.size() + 2 <= room) sj_append(bytes, SJ_SPACE, low_first);
     if (message.term == Term::ffff) sj_append(bytes, 0xFFFF, low_first);

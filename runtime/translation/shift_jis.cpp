@@ -2,6 +2,8 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
+#include <algorithm>
+
 u8 text_byte(u32 address) {
     return is_text_address(address) ? memory_get_ram_ptr()[physical_address(address) & g_psx_ram_mask] : 0;
 }
@@ -48,6 +50,9 @@ bool sj_read_record(u32 address, TextRecord& record) {
 
 // Returns true for the first byte of kana, signs, and the kanji that are in use.
 static bool is_common(u8 lead) { return sj_is_lead(lead) && (lead <= 0x83 || (lead >= 0x88 && lead <= 0xEA)); }
+
+// The second byte of a full-width character is never a line feed.
+bool sj_has_lines(std::span<const u8> bytes) { return std::ranges::find(bytes, '\n') != bytes.end(); }
 
 namespace {
 struct FullWidthCount {

@@ -69,7 +69,7 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
     if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     const int byte_order = sj_byte_order(source);
-    tables.entries[text_hash(source)] = {text, term, byte_order < 0};
+    tables.entries[text_hash(source)] = {text, term, byte_order < 0, sj_has_lines(source)};
     tables.beginnings.set(source[0]);
     if (const u32 address = address_of(row, "ram_addr")) {
         tables.messages.push_back({address, source, text, term, false});

@@ -69,8 +69,12 @@ static bool is_plain(const TextRecord& record) {
 static std::vector<u8> translated(const XlateEntry& entry, Term term) {
     static const bool always_low_first = env_is_1("PSX_XLATE_LE");
     std::vector<u8> text;
-    for (const u16 code : sj_encode(entry.text))
-        if (code != CODE_LINE || term == Term::ffff) sj_append(text, code, always_low_first || entry.low_first);
+    for (const u16 code : sj_encode(entry.text)) {
+        if (code != CODE_LINE || term == Term::ffff)
+            sj_append(text, code, always_low_first || entry.low_first);
+        else if (entry.has_lines)
+            text.push_back('\n');
+    }
     if (text.empty() || text.size() > LONGEST) return {};
     text.insert(text.end(), term == Term::ffff ? 2 : 1, term == Term::ffff ? 0xFF : 0);
     return text;

@@ -21,7 +21,8 @@ struct TextRecord {
 bool sj_read_record(u32 address, TextRecord& record);
 // Returns true if the bytes are Japanese text rather than other data.
 bool sj_capture_worthy(std::span<const u8> bytes);
-bool sj_is_lead(u8 c); // returns true for the first byte of a full-width character
+bool sj_has_lines(std::span<const u8> bytes); // returns true if the text contains a line feed
+bool sj_is_lead(u8 c);                        // returns true for the first byte of a full-width character
 // Games store the two bytes of a letter in either order. Returns a positive number if the high byte comes first, a negative
 // number if the low byte does, and 0 if that isn't clear.
 int sj_byte_order(std::span<const u8> bytes);
@@ -37,6 +38,7 @@ struct XlateEntry {
     std::string text;
     Term term;
     bool low_first;
+    bool has_lines; // the original has line feeds, so the game understands them
 };
 struct MsgInplace {
     u32 address;
