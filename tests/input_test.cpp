@@ -13,6 +13,7 @@
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/window/cadence.h"
+#include "runtime/window/menu_host.h"
 #include "tests/guest_rig.h"
 #include "tests/temp_folder.h"
 #include "tests/virtual_gamepad.h"
@@ -230,6 +231,23 @@ TEST_F(Input, ASinglePlayerCanUseAnyGamepad) {
     second.unplug();
     drain_host_events();
     EXPECT_EQ(g_players[0].instance, first->id);
+}
+
+TEST_F(Input, TheMenuGetsTheButtonsOfAnyGamepad) {
+    static u32 s_pressed_on;
+    psx_host_set_input_sink(
+        [](const void* event, void*) {
+            const SDL_GamepadButtonEvent& button = static_cast<const SDL_Event*>(event)->gbutton;
+            if (button.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) s_pressed_on = button.which;
+            return 0;
+        },
+        nullptr);
+    VirtualGamepad gamepad("Pad");
+    start("keyboard", "", PLAYER_ANALOG);
+    gamepad.press(SDL_GAMEPAD_BUTTON_GUIDE);
+    drain_host_events();
+    EXPECT_EQ(s_pressed_on, gamepad.id) << "though no player uses it";
+    psx_host_set_input_sink(nullptr, nullptr);
 }
 
 TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {

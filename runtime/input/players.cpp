@@ -175,7 +175,8 @@ static void plug_into_port(PlayerInput& player) {
     sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);
 }
 
-// Gamepads that no player uses. They stay open because SDL reports no events from closed ones.
+// Gamepads that no player uses. They stay open because SDL reports no events from closed ones. Every gamepad can open the game
+// menu: if the players chose the keyboard and have none, that is the only way back to the launcher.
 static std::vector<SDL_Gamepad*> s_spare;
 
 void close_spare_gamepads() {
@@ -185,8 +186,7 @@ void close_spare_gamepads() {
 
 static void listen_to_spare_gamepads() {
     std::vector<SDL_Gamepad*> opened;
-    const bool is_anyones = plays_alone(g_players[0]) || plays_alone(g_players[1]);
-    SDL_JoystickID* ids = is_anyones ? SDL_GetJoysticks(nullptr) : nullptr;
+    SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
     for (const SDL_JoystickID* id = ids; id && *id; id++)
         if (SDL_Gamepad* gamepad = SDL_IsGamepad(*id) ? SDL_OpenGamepad(*id) : nullptr) opened.push_back(gamepad);
     SDL_free(ids);
