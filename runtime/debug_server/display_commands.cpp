@@ -5,6 +5,7 @@
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/gpu/display.h"
+#include "runtime/opengl/gl_renderer.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,8 +30,13 @@ void keep_display(u32 frame) {
     f.frame = frame;
     f.is_there = true;
     f.display = gpu_get_shown_picture();
-    memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
+    // The render thread copies the card's memory when it gets there. Waiting for it in each frame would change what it does.
+    const bool copied = !f.display.is_24bit && gl_renderer_fbo_peek_deferred(0, 0, VRAM_W, VRAM_H, f.vram);
+    if (!copied) memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
 }
+
+// Waits until the render thread has made its copies. Call before reading or freeing the frames.
+static void finish_copies() { gl_renderer_render_thread_sync("display_ring"); }
 
 ShownFrames shown_frames() {
     ShownFrames range = {~0u, 0};
@@ -44,6 +50,7 @@ ShownFrames shown_frames() {
 
 static void tell_frames(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("arm") == 0) {
+        finish_copies();
         free(s_frames);
         s_frames = nullptr;
         return;
@@ -65,6 +72,7 @@ static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& rep
                          : !found->is_there || found->frame != u32(frame) ? "frame not in display ring"
                                                                           : nullptr;
     if (reason) reply.fail(reason);
+    if (!reason) finish_copies();
     return reason ? nullptr : found;
 }
 
