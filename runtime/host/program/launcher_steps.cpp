@@ -263,6 +263,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.pad_modes_offered = !title.runtime.lock_mode;
     info.bios_applies = info.hotkeys_offered = info.settings_kept_on_close = 1;
     info.bios_optional = g_own_bios_allowed;
+    if (!g_own_bios_allowed) info.bios_name = "PlayStation BIOS";
     describe_picture(title.runtime, info);
     describe_shortcuts(title.runtime, texts, info);
     list_discs(title.discs, texts, info);
