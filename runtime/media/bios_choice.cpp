@@ -7,6 +7,7 @@
 #include "config/remembered.h"
 #include "platform/drives.h"
 #include "runtime/window/message_boxes.h"
+#include "runtime/window/osd.h"
 
 #include <fmt/format.h>
 #include <fstream>
@@ -165,6 +166,7 @@ static bool own_bios_is_allowed() { return g_own_bios_allowed && psx_bios_bundle
 fs::path bundled_bios(const char* argv0) { return own_bios_is_allowed() ? use_own_bios(argv0) : fs::path(); }
 
 fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given) {
+    constexpr int SHOWN_MS = 10000;
     const bool own_allowed = own_bios_is_allowed();
     if (psx_bios_has_selectable() || !own_allowed) {
         const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given);
@@ -173,6 +175,9 @@ fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0
             if (!own_allowed) return {};
         } else if (!chosen.empty()) {
             log_warn("BIOS not found: %s", chosen.c_str());
+            // Save states belong to one BIOS, so the player would look for them in vain.
+            const std::string text = "BIOS not found: " + chosen.filename().string() + "\nUsing OpenBIOS instead.";
+            if (own_allowed) host_osd_warn(text.c_str(), SHOWN_MS);
         }
     }
     return own_allowed ? use_own_bios(argv0) : pick_bios();
