@@ -247,8 +247,8 @@ typedef struct TovelLauncherCGameInfo {
     int (*describe_dump)(const char* path, char* out, size_t size);
     /* Called every frame. Returns 1 to close the window, as the window's own button does. */
     int (*has_to_close)(void);
-    /* Called every frame, for checks that disc_verify couldn't wait for. Returns 1 once `out` has the complete result for the
-     * disc that was verified last. `out` is null in the last call, when the window closes. */
+    /* Called every frame, for checks that disc_verify couldn't wait for. `out` is what disc_verify returned last. Returns 1
+     * once it has been completed. `out` is null in the last call, when the window closes. */
     int (*disc_examined)(TovelLauncherCDiscVerify* out);
     /* Why the player's match ended. If this is set, the launcher starts on its online pages and shows the reason. */
     const char* match_end;

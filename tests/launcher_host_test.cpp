@@ -224,8 +224,10 @@ TEST_F(Adapter, ChecksTheWholeDiscInTheBackground) {
     TovelLauncherCDiscVerify disc;
     ASSERT_EQ(ae_disc_recognize(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
+    copy_text(disc.artwork, "covers");
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_WARNINGS);
+    EXPECT_STREQ(disc.artwork, "covers") << "the rest stays";
     EXPECT_EQ(ae_disc_examined(&disc), 0) << "it is told once";
 
     const std::filesystem::path remembered = program_folder() + "/disc_examined.cfg";

@@ -142,7 +142,10 @@ int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out) {
 
 int ae_disc_examined(TovelLauncherCDiscVerify* out) {
     const bool has_answer = out && s_examination.last && s_examination.last->done;
-    if (has_answer) *out = s_examination.last->answer;
+    if (has_answer) {
+        out->verdict = s_examination.last->answer.verdict;
+        copy_text(out->message, s_examination.last->answer.message);
+    }
     if (has_answer || !out) stop_examination();
     return has_answer;
 }

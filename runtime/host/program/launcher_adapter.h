@@ -18,7 +18,7 @@ struct LauncherAdapter {
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
-// Check a disc in two steps. ae_disc_recognize returns what is known at once. Later, ae_disc_examined returns what a background
+// Check a disc in two steps. ae_disc_recognize returns what is known at once. Later, ae_disc_examined adds what a background
 // thread has found out: whether the disc is the right edition.
 int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out);
 int ae_disc_examined(TovelLauncherCDiscVerify* out); // if `out` is null, stops the examination
