@@ -4,6 +4,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/present/display_fit.h"
 #include "runtime/reports/quit.h"
 #include "runtime/widescreen/widescreen.h"
@@ -177,6 +178,18 @@ TEST_F(Window, ShowsOnlyTheOwnHalfOfASplitScreen) {
                   0);
     }
     gpu_ws_set_netplay_local_viewport(0, 0);
+
+    g_netplay_active = 1;
+    g_netplay_layer.local_view = [](int w, int h, int* part_x, int* part_y, int* part_w, int* part_h) {
+        *part_x = w / 2, *part_y = h / 2, *part_w = w / 2, *part_h = h / 2;
+        return 1;
+    };
+    EXPECT_EQ(count_differences(
+                  take_screenshot(),
+                  [](size_t x, size_t y) { return window_color(gpu_get_vram()[(120 + y / 2) * VRAM_W + 160 + x / 2]); }),
+              0);
+    g_netplay_active = 0;
+    g_netplay_layer = {};
     game_start_restore(false);
 }
 

@@ -57,7 +57,13 @@ struct NetplayLayer {
     int (*tip_holding)() = [] { return 0; };
     int (*fmv_media_active)() = [] { return 0; };
 
-    // --- The local player's own view, which a plugin draws during the match (psx_mod_render_local_view) ---
+    // --- What only the local player sees ---
+    // Called for each picture. `w` and `h` are its size in the guest's pixels. To show only a part of the picture, stores this
+    // part's position and size, and returns 1.
+    int (*local_view)(int w, int h, int* part_x, int* part_y, int* part_w, int* part_h) = [](int, int, int*, int*, int*, int*) {
+        return 0;
+    };
+    // The next two are for a view that a plugin draws during the match (psx_mod_render_local_view).
     int (*sheds_local_view)() = [] { return 0; }; // returns 1 if there is no time to draw the view now
     void (*local_view_drawn)() = [] {};
 

@@ -14,6 +14,12 @@ inline int psx_netplay_is_spectator() { return g_netplay_layer.is_spectator(); }
 inline int psx_netplay_local_port() { return g_netplay_layer.local_port(); }
 inline int psx_netplay_input_player() { return g_netplay_layer.input_player(); }
 
+// --- What only the local player sees ---
+// Returns nonzero if only a part of a picture of this size is shown, and stores the part's position and size.
+inline int psx_netplay_local_view(int w, int h, int* part_x, int* part_y, int* part_w, int* part_h) {
+    return g_netplay_layer.local_view(w, h, part_x, part_y, part_w, part_h);
+}
+
 // --- The link ---
 inline int psx_netplay_peer_disconnected() { return g_netplay_layer.peer_disconnected(); }
 inline void psx_netplay_touch_peer_liveness() { g_netplay_layer.touch_peer_liveness(); }

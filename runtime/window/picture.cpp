@@ -1,3 +1,4 @@
+#include "runtime/netplay/session.h"
 #include "runtime/window/picture_local.h"
 
 #include "common/log.h"
@@ -170,6 +171,15 @@ static void present_blank(const GpuDisplayInfo& d) {
     if (s_presenter) s_presenter->show_blank();
 }
 
+// Crops the picture to the part that a session shows to the local player. Returns false if the session doesn't do that.
+static bool crop_to_local_view(GpuDisplayInfo& d) {
+    int x = 0, y = 0, w = 0, h = 0;
+    if (!psx_netplay_active() || d.is_24bit || !psx_netplay_local_view(d.width, d.height, &x, &y, &w, &h)) return false;
+    if (x < 0 || y < 0 || w <= 0 || h <= 0 || w > d.width - x || h > d.height - y) return false;
+    d.x += x, d.y += y, d.width = w, d.height = h;
+    return true;
+}
+
 void present_frame() {
     GpuDisplayInfo d = gpu_get_shown_picture();
     watch_for_movie(d.is_24bit);
@@ -181,11 +191,11 @@ void present_frame() {
 
     if (!s_presenter) return;
 
-    const bool is_half = ws_crop_to_own_half(&d);
+    const bool has_local_view = crop_to_local_view(d), is_half = !has_local_view && ws_crop_to_own_half(&d);
     Picture picture = {};
     picture.movie = d.is_24bit;
-    picture.part = gpu_display_screen_part();
-    picture.blends = !d.is_24bit && game_has_started() && (is_half || !ws_picture_is_43());
+    if (!has_local_view) picture.part = gpu_display_screen_part();
+    picture.blends = !d.is_24bit && !has_local_view && game_has_started() && (is_half || !ws_picture_is_43());
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     // After a state was loaded, the window keeps its old picture until the guest has drawn a complete one.

@@ -35,8 +35,7 @@ inline int psx_netplay_live_pad_buttons(u16* buttons) {
     return 0;
 }
 
-// --- The local player's part of the picture ---
-inline int psx_netplay_local_view() { return 0; }
+// --- What only the local player sees ---
 inline void psx_netplay_present_local_view() {}
 
 // --- States that everyone saves and loads together ---
