@@ -211,6 +211,13 @@ TEST_F(StateSlots, SayWhyAStateCantBeLoaded) {
     EXPECT_TRUE(savestate_request_load(1)) << "who insists may try";
     play();
 
+    constexpr size_t LAYOUT_AT = 32;
+    std::string saved = read_all(savestate_slot_path(1));
+    saved[LAYOUT_AT]++; // as if a mod had allocated memory
+    write_file_atomic(savestate_slot_path(4), saved.data(), saved.size());
+    EXPECT_FALSE(savestate_request_load(4));
+    EXPECT_NE(s_said.find("other mods"), s_said.npos) << s_said;
+
     savestate_configure(folder.path, 1, 0x80010000, "openbios", 1); // our BIOS was rebuilt, too
     EXPECT_FALSE(savestate_request_load(1));
     EXPECT_FALSE(savestate_request_load(1));

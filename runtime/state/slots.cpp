@@ -149,6 +149,7 @@ bool savestate_slot_compatible(int slot, std::string* reason) {
 const SlotFault* savestate_slot_fault(int slot) {
     static constexpr SlotFault OTHER_MEMORY = {"8 MIB MEMORY", "Cannot load: saved with 8 MiB of memory", false},
                                USUAL_MEMORY = {"2 MIB MEMORY", "Cannot load: saved without 8 MiB of memory", false},
+                               OTHER_MODS = {"OTHER MODS", "Cannot load: saved with other mods", false},
                                OTHER_VERSION = {"OTHER VERSION", "Cannot load: saved by another version of psxtovel", false},
                                OTHER_BIOS = {"OTHER BIOS", "Cannot load: saved with another BIOS or BIOS version", false},
                                OTHER_GAME = {"OTHER GAME", "Cannot load: saved in another game", false},
@@ -164,6 +165,7 @@ const SlotFault* savestate_slot_fault(int slot) {
     const auto says = [&](const char* what) { return reason.find(what) != reason.npos; };
     if (start.empty()) return nullptr;
     if (says("main_ram=")) return says("main_ram=8") ? &OTHER_MEMORY : &USUAL_MEMORY;
+    if (says("memory_layout")) return &OTHER_MODS; // mods have allocated another amount of memory
     if (says("magic=") || says("truncated") || says("too_large")) return &NO_STATE;
     if (says("entry=")) return &OTHER_GAME;
     return says("bios=") && !says("version=") && !says("codegen") ? &OTHER_BIOS : &OTHER_VERSION;
