@@ -68,7 +68,7 @@ static void triangles(benchmark::State& state, u32 kind, int size, int run, int 
     for (auto _ : state) {
         new_frame();
         for (u32 word : words) gpu_write_gp0(word);
-        gl_renderer_flush_cpu_uploads(); // ends the last batch
+        flush_batches(SITE_PRESENT_VRAM); // ends the last batch
         p_glFinish();
     }
     gl_renderer_batch_diag(&after);

@@ -315,12 +315,9 @@ TEST(GlTextures, AreReplacedOnlyOnTheGraphicsCard) {
     const Picture picture = shown(20, 10, 1, 1);
     EXPECT_EQ(picture[0], 0xFFFF0000);
     EXPECT_EQ(g_cached, 1);
-    int w = 0, h = 0;
-    EXPECT_TRUE(gl_renderer_hd_texture_cached(1, 2, &w, &h) && w == 4 && h == 4);
     EXPECT_FALSE(gl_renderer_select_texture_bank(7)); // banks and replacements exclude each other
     gl_renderer_set_hd_texture_mode(0);
     gl_renderer_clear_hd_texture_cache();
-    EXPECT_FALSE(gl_renderer_hd_texture_cached(1, 2, &w, &h));
 
     EXPECT_FALSE(gl_renderer_select_texture_bank(8));
     const auto from_bank = [] {

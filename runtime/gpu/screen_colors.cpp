@@ -104,15 +104,6 @@ static u8 encode(double linear) {
     return value < 0 ? 0 : u8(std::min(value, 1.0) * 255 + 0.5);
 }
 
-static void fill_identity(ColorLut* lut) {
-    for (u32 color = 0; color < 32768; color++)
-        for (u32 i = 0; i < 3; i++) {
-            const u32 channel = color >> (5 * i) & 31;
-            lut->rgb[color][i] = u8(channel << 3 | channel >> 2);
-        }
-    lut->passthrough = 1;
-}
-
 static void fill_model(ColorLut* lut, const ColorLutParams& params) {
     const Model model = model_for(params);
     const Matrix convert = inverse(rgb_to_xyz(params.primaries == 1 ? DISPLAY_P3 : SRGB)) * rgb_to_xyz(*model.primaries);
@@ -123,7 +114,6 @@ static void fill_model(ColorLut* lut, const ColorLutParams& params) {
         for (int i = 0; i < 3; i++)
             lut->rgb[color][i] = encode(std::clamp(out.v[i], 0.0, 1.0) * (1 - model.floor) + model.floor);
     }
-    lut->passthrough = 0;
 }
 
 // --- Interface ---
@@ -140,16 +130,11 @@ bool screen_kind_from_name(const char* name, int* kind) {
 
 ColorLut* color_lut_create(const ColorLutParams* params) {
     auto* lut = static_cast<ColorLut*>(std::malloc(sizeof(ColorLut)));
-    if (!lut) return nullptr;
-    if (params && params->kind != GPU_SCREEN_RAW)
-        fill_model(lut, *params);
-    else
-        fill_identity(lut);
+    if (lut) fill_model(lut, *params);
     return lut;
 }
 
 void color_lut_destroy(ColorLut* lut) { std::free(lut); }
-int color_lut_is_passthrough(const ColorLut* lut) { return lut ? lut->passthrough : 0; }
 void color_lut_map555(const ColorLut* lut, u16 color, u8* r, u8* g, u8* b) {
     const u8* rgb = lut->rgb[color & 0x7FFF];
     *r = rgb[0];

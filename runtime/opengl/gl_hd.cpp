@@ -117,14 +117,6 @@ GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]) {
     return texture;
 }
 
-int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height) {
-    const auto known = s_cache.find({key_a, key_b});
-    if (known == s_cache.end()) return 0;
-    *width = known->second.width;
-    *height = known->second.height;
-    return 1;
-}
-
 void gl_renderer_clear_hd_texture_cache() {
     gl_enter("clear_hd_texture_cache");
     if (g_gl.ctx) flush_drawing(SITE_HD_CLEAR);

@@ -42,7 +42,6 @@ int gl_renderer_set_texture_window_batching(int on);
 int gl_renderer_get_texture_window_batching();
 
 // --- Video memory ---
-void gl_renderer_flush_cpu_uploads(); // call before presenting
 // Makes the software renderer draw as well. The guest then reads what the software renderer has drawn.
 void gl_renderer_set_cpu_auth_dual(int on);
 // Read the card's words row by row. Return 0 if the area isn't completely inside VRAM. The deferred version returns at once,
@@ -117,7 +116,6 @@ void gl_renderer_set_texture_source(const GpuTextureSource* source); // must sta
 // Sets whether textures are replaced. While they are, VRAM in memory is kept exact, to find the replacements.
 void gl_renderer_set_hd_texture_mode(int on);
 void gl_renderer_clear_hd_texture_cache();
-int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
 // Selects the texture bank for the textured draws that follow, or 0 for none.
 int gl_renderer_select_texture_bank(u32 bank);
 // Selects a texture bank in the same way, but takes palettes from VRAM.

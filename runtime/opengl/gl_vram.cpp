@@ -112,13 +112,6 @@ CardUploads g_gl_uploads({.memory = []() -> const u16* { return g_gl.raster_ok ?
 void up_add(const VramRect& rect) { g_gl_uploads.add(rect); }
 void flush_cpu_upload() { g_gl_uploads.flush(); }
 
-void gl_renderer_flush_cpu_uploads() {
-    gl_enter("flush_cpu_uploads");
-    if (!g_gl.raster_ok) return;
-    flush_batches(SITE_HOST_UPLOAD);
-    flush_cpu_upload();
-}
-
 // --- Into the card's words ---
 
 void pack_drawn(const VramRect& rect) {

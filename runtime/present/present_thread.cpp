@@ -113,11 +113,6 @@ void pt_stop() {
     s.running = false;
 }
 
-bool pt_running() {
-    std::lock_guard guard(state().lock);
-    return state().running;
-}
-
 // --- Drawing and handing over ---
 
 int pt_current() {
@@ -157,14 +152,6 @@ int pt_submit(u64 payload, u64* previous) {
     *previous = s.slots[next].result;
     s.slots[next] = {DRAWN_INTO, 0, 0};
     return next;
-}
-
-void pt_drain() {
-    PresentState& s = state();
-    std::unique_lock guard(s.lock);
-    const auto is_showing = [](const PresentSlot& slot) { return slot.state == SHOWING; };
-    s.changed.wait(
-        guard, [&] { return !s.running || (!s.count && std::none_of(std::begin(s.slots), std::end(s.slots), is_showing)); });
 }
 
 void pt_get_stats(PtStats* stats) {

@@ -16,7 +16,6 @@ struct PtConfig {
 bool pt_start(const PtConfig& config);
 // Stops the thread after everything that was submitted has been shown.
 void pt_stop();
-bool pt_running();
 
 // --- For the thread that draws ---
 // Returns the slot to draw into, or -1 if the thread isn't running.
@@ -24,7 +23,6 @@ int pt_current();
 // Submits the current slot and takes the next free one, waiting for it if necessary. Stores in *previous what `present`
 // returned when the new slot was last shown, or 0 if it never was.
 int pt_submit(u64 payload, u64* previous);
-void pt_drain(); // waits until everything is shown
 
 struct PtStats {
     u64 submits, presents;
