@@ -219,6 +219,8 @@ class DebugServer(unittest.TestCase):
         written = [int(entry["val"], 16) for entry in entries if int(entry["addr"], 16) == guest.state]
         self.assertEqual(len(written), 1)
         self.assertTrue(count - 3 <= written[0] <= count, (written, count))
+        read = guest.ask("record_frame_dump", kind=4, count=1)["entries"][0]
+        self.assertEqual(guest.read_word(int(read["pc"], 16)) >> 29, 4, "a load")
 
     def test_native_code_can_be_controlled(self):
         ask = self.guest.ask
@@ -456,6 +458,7 @@ class DebugServer(unittest.TestCase):
             ("wtrace_arm", {"lo": "0x80010000"}, "missing hi"),
             ("wtrace_arm", {"lo": "0x1F800000", "hi": "0x1F800004"}, "main RAM"),
             ("wtrace_disarm", {}, "invalid slot"),
+            ("rtrace_arm", {"lo": "0x80010000", "hi": "0x80010004"}, "not device registers"),
             ("dirty_break_range", {"lo": "2", "hi": "2"}, "invalid range"),
             ("restore_trace_window", {}, "missing byte_seq"),
             ("openxr_control", {"enable": 1}, "enable refused"),

@@ -6,6 +6,7 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/diagnostics/access_trace.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 
 #include <cstdlib>
@@ -18,7 +19,7 @@ const char* const KIND_NAMES[KINDS] = {"ramw", "spw", "mmiow", "mmior", "ramr", 
 struct Access {
     Kind kind;
     u32 address, value;
-    u32 pc; // address of the store instruction; 0 for reads
+    u32 pc; // address of the instruction
     u32 ra;
     u64 cycle;
 };
@@ -51,7 +52,7 @@ void note(u32 address, u32 value, const Kinds& kinds) {
         s_missed++;
         return;
     }
-    const u32 pc = &kinds == &WRITES ? g_debug_last_store_pc : 0;
+    const u32 pc = &kinds == &WRITES ? g_debug_last_store_pc : g_load_pc;
     s_accesses[s_count++] = {kind, address, value, pc, s_watched->gpr[31], psx_get_cycle_count()};
 }
 

@@ -68,7 +68,7 @@ static void list_masks(const DebugRequest& request, DebugReply& reply) {
         reply, ring, how, [=](u64, const AccessRecord& r) { return r.address == MASK && (!only_cleared || clears(r)); },
         [](DebugReply& to, u64 n, const AccessRecord& r) {
             to.object().number("seq", i64(n)).hex("old", r.i_mask, 3).hex("new", r.value, 3);
-            to.hex("func", r.function).hex("pc", r.store_pc).number("w", r.size).number("b7s", sets(r));
+            to.hex("func", r.function).hex("pc", r.pc).number("w", r.size).number("b7s", sets(r));
             to.number("b7c", clears(r)).number("exc", r.in_exception).close();
         });
 }

@@ -19,20 +19,20 @@ static void add_registers(DebugReply& reply, const u32 (&gpr)[32], std::initiali
 
 static void show_store(DebugReply& reply, u64 n, const AccessRecord& r) {
     reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address);
-    reply.hex("old", r.old).hex("new", r.value).hex("func", r.function).hex("pc", r.store_pc);
+    reply.hex("old", r.old).hex("new", r.value).hex("func", r.function).hex("pc", r.pc);
     add_registers(reply, r.gpr, {31, 29, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 18, 19, 20, 21});
     reply.number("frame", r.frame).number("w", r.size).flag("dma", r.by_dma).close();
 }
 
 static void show_plain_store(DebugReply& reply, u64 n, const StoreRecord& r) {
-    reply.object().number("seq", i64(n)).hex("addr", r.address).hex("new", r.value).hex("pc", r.store_pc);
+    reply.object().number("seq", i64(n)).hex("addr", r.address).hex("new", r.value).hex("pc", r.pc);
     reply.hex("ra", r.ra).number("frame", r.frame).number("w", r.size).close();
 }
 
 static void show_register_access(DebugReply& reply, u64 n, const AccessRecord& r) {
     reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address);
     reply.hex("val", r.value).hex("func", r.function);
-    if (r.store_pc) reply.hex("pc", r.store_pc);
+    reply.hex("pc", r.pc);
     add_registers(reply, r.gpr, {31, 29, 4, 5, 6, 7});
     reply.hex("sr", r.status).hex("epc", r.epc).hex("i_stat", r.i_stat).hex("i_mask", r.i_mask);
     reply.number("frame", r.frame).number("w", r.size).close();
@@ -109,7 +109,7 @@ static void dump_stores(const DebugRequest& request, DebugReply& reply, Ring<Acc
     reply.hex("pc_lo", code.low).hex("pc_hi", code.high);
     list_ring(
         reply, ring, ring_list(request, 256, 2048, FIRST_ONES),
-        [&](u64, const AccessRecord& r) { return places.hold(r.address) && code.hold(r.store_pc) && frames.holds(r.frame); },
+        [&](u64, const AccessRecord& r) { return places.hold(r.address) && code.hold(r.pc) && frames.holds(r.frame); },
         show_store);
 }
 static void dump_latest_stores(const DebugRequest& request, DebugReply& reply) { dump_stores(request, reply, store_trace()); }
@@ -140,7 +140,7 @@ static void dump_title_word(const DebugRequest&, DebugReply& reply) {
         reply, store_trace(), {32}, [=](u64, const AccessRecord& r) { return WORD.holds(r.address, r.size); },
         [](DebugReply& to, u64 n, const AccessRecord& r) {
             to.object().number("seq", i64(n)).number("frame", r.frame).hex("old", r.old).hex("new", r.value);
-            to.hex("store_pc", r.store_pc).number("dma_depth", r.by_dma).close();
+            to.hex("store_pc", r.pc).number("dma_depth", r.by_dma).close();
         });
 }
 
@@ -160,7 +160,7 @@ static void tell_story(DebugReply& reply, const Story& s) {
     reply.object().hex("addr", s.first.address).number("writes", s.writes);
     reply.number("first_seq", i64(s.first_number)).number("last_seq", i64(s.last_number));
     reply.hex("first_new", s.first.value).hex("last_new", s.last.value);
-    reply.hex("first_pc", s.first.store_pc).hex("last_pc", s.last.store_pc);
+    reply.hex("first_pc", s.first.pc).hex("last_pc", s.last.pc);
     reply.hex("first_ra", s.first.gpr[31]).hex("last_ra", s.last.gpr[31]);
     reply.hex("first_func", s.first.function).hex("last_func", s.last.function);
     reply.number("first_frame", s.first.frame).number("last_frame", s.last.frame);
@@ -170,7 +170,7 @@ static void tell_story(DebugReply& reply, const Story& s) {
     if (s.nonzero) {
         const AccessRecord& r = s.first_nonzero;
         reply.number("first_nonzero_seq", i64(s.first_nonzero_number)).hex("first_nonzero_new", r.value);
-        reply.hex("first_nonzero_pc", r.store_pc).number("first_nonzero_frame", r.frame);
+        reply.hex("first_nonzero_pc", r.pc).number("first_nonzero_frame", r.frame);
     }
     reply.array("transitions");
     for (u32 i = 0; i < std::min<u32>(s.changes, std::size(s.values)); i++) reply.hex(nullptr, s.values[i]);
@@ -235,6 +235,7 @@ static void empty_all_stores(const DebugRequest&, DebugReply&) { empty_ring(all_
 static void watch_reads(const DebugRequest& request, DebugReply& reply) {
     u32 low, high;
     if (!read_range(request, reply, &low, &high)) return;
+    if (physical_address(high) <= RAM_BYTES_MAX) return reply.fail("not device registers; record_frame lists reads of memory");
     if (!register_trace_arm()) return reply.fail("oom");
     tell_place(reply, register_reads_add(low, high), "max ranges reached", register_read_ranges);
 }

@@ -105,7 +105,7 @@ public:
             reply.close();
         };
         reply.array("wwpc");
-        for (const AccessRecord* store : last_) reply.hex(nullptr, store ? store->store_pc : 0);
+        for (const AccessRecord* store : last_) reply.hex(nullptr, store ? store->pc : 0);
         reply.close();
         list("wwcy", [](const AccessRecord& store) { return store.cycle; });
         list("wwf", [](const AccessRecord& store) { return store.frame; });

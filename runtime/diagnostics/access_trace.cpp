@@ -5,6 +5,7 @@
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/traps.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -149,6 +150,6 @@ std::span<const TraceRange> register_read_ranges() { return {s_reads.list, s_rea
 void register_trace_note(u32 physical, u32 size, u32 value, bool is_write) {
     if (!is_write && !s_reads.hold(physical, size)) return;
     AccessRecord access = describe(physical, size, 0, value);
-    if (!is_write) access.store_pc = 0; // only stores update it, so it says nothing about a read
+    if (!is_write) access.pc = g_load_pc;
     (is_write ? s_register_writes : s_register_reads).push(access);
 }

@@ -19,7 +19,7 @@ struct AccessRecord {
     u32 address; // physical
     u32 old;     // value before the store; only recorded for memory
     u32 value;
-    u32 store_pc; // the guest's latest store that went through the bus; 0 for reads
+    u32 pc;       // address of the instruction; for DMA, that of the latest store
     u32 function; // function that the guest was in, as in GuestPlace
     u32 frame, i_stat, i_mask, status, epc;
     u32 gpr[32];
@@ -44,7 +44,7 @@ bool store_trace_add_list(const char* text);
 // --- All stores to main RAM: everything runs slower ---
 struct StoreRecord {
     u64 cycle;
-    u32 address, value, store_pc, ra, frame;
+    u32 address, value, pc, ra, frame;
     u8 size;
 };
 enum : u32 { STORE_RECORDS = 1 << 22 };

@@ -29,6 +29,7 @@ void interpreter_note_code_write(u32 block);
 void interpreter_forget_decoded_code();
 
 // --- Diagnostics ---
+extern u32 g_load_pc; // address of the load that reads from a device or from watched memory now; 0 if there is none
 extern u64 g_dirty_ram_blocks_run; // number of calls of interpreter_run
 // Number of instructions that were run one at a time. Common instructions in cached code aren't counted.
 extern u64 g_dirty_ram_insns_run;

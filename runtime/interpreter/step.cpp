@@ -48,6 +48,8 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
 
 // --- Instructions ---
 
+u32 g_load_pc;
+
 namespace {
 
 // An instruction as it was before a hook of the host changed it. The timing depends on the original instruction.
@@ -141,7 +143,9 @@ void load(Step& s) {
     u32 rt = i.rt(), old = s.ctx->gpr[rt], address = s.address(), size = load_size(i);
     bool merges = i.opcode() == OP_LWL || i.opcode() == OP_LWR;
     if (!merges && (address & (size - 1))) return raise(s, ADDRESS_ERROR_LOAD, address);
+    g_load_pc = s.pc;
     u32 value = read_memory(s, address & ~(size - 1), size);
+    g_load_pc = 0;
     switch (i.opcode()) {
     case OP_LB: value = (u32)(i32)(i8)value; break;
     case OP_LH: value = (u32)(i32)(i16)value; break;
