@@ -6,6 +6,7 @@
     debug_client.py host_pause on=1                            on=0 continues, on=0 frames=1 runs a single frame
     debug_client.py vram picture.png
     debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who writes there? See wtrace_dump
+    debug_client.py record_frame frame=300                     who reads and writes what there? See record_frame_dump
     debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? See dirty_insn_log
     debug_client.py --list [WORD]                              all commands with their fields, or those with that word
 
@@ -183,8 +184,9 @@ def main(arguments):
             return 0
         values = {name: read_value(value) for name, _, value in (field.partition("=") for field in fields)}
         tell_unknown(command, values)
-        print(json.dumps(client.ask(command, **values)))
-        return 0
+        answer = client.ask(command, **values)
+        print(json.dumps(answer))
+        return 0 if answer["ok"] else 1
     except ConnectionRefusedError:
         print(f"debug_client: nothing is listening on port {client.port}; psxtovel_debug listens only after PLAY",
               file=sys.stderr)
