@@ -10,13 +10,13 @@
 #include "runtime/input/players.h"
 #include "runtime/menu/menu.h"
 #include "runtime/mods/mod_video.h"
+#include "runtime/netplay/lobby.h"
 #include "runtime/netplay/session.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
 
-#include <SDL3/SDL.h>
 #include <cstdlib>
 
 namespace fs = std::filesystem;
@@ -65,14 +65,15 @@ int attach_menu(Start& start) {
 
 // Shows each player only their own half of a side-by-side split screen, as wide as the whole picture. Only used in netplay.
 static void show_own_half(const PSXTovelV4::GameConfig& title) {
-    const std::string& aspect = title.local_viewport_aspect;
-    if (title.local_viewport != "vertical_split" || aspect.empty()) return;
+    if (title.local_viewport != "vertical_split") return;
     gpu_ws_set_netplay_local_viewport(1, psx_netplay_local_port());
-    int width = 0, height = 0;
-    if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &width, &height);
-    const bool window_is_wider = aspect == "fixed" && height && width * 9 >= height * 21;
-    psx_mod_set_fixed_display_aspect(aspect == "21:9" || window_is_wider ? 21 : 16, 9);
-    if (aspect == "adaptive") psx_mod_set_adaptive_display_aspect(21, 9);
+    const std::string& aspect = title.local_viewport_aspect;
+    if (aspect.empty()) return;
+    // The shape affects what the game computes, so all players need the same. If the title leaves it open, the host decides.
+    const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
+    const bool is_open = aspect == "fixed" || aspect == "adaptive";
+    const bool host_is_wider = host.valid && host.aspect_height > 0 && host.aspect_width * 9 >= host.aspect_height * 21;
+    psx_mod_set_fixed_display_aspect(aspect == "21:9" || (is_open && host_is_wider) ? 21 : 16, 9);
 }
 
 int start_netplay(Start& start) {
