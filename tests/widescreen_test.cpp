@@ -219,6 +219,24 @@ TEST_F(Widescreen, TwoPlayersSideBySideHaveNoMargins) {
     EXPECT_FALSE(gpu_ws_present_native_43()) << "they play alone again";
 }
 
+TEST_F(Widescreen, OwnHalfIsShownWithoutTheBarBesideIt) {
+    enum { WIDTH = 426, EDGE = 133 + 159 }; // the last column of the left half
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_netplay_local_viewport(1, 0);
+    for (const u32 left : {0u, 160u}) {
+        gpu_write_gp0(0xE3000000 | left);
+        gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+    }
+    ws_vblank();
+    gpu_write_gp0(0xE3000000);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    for (const u32 word : {0x60FFFFFFu, 0u, 240u << 16 | 320, 0x60000000u, 159u, 240u << 16 | 2}) gpu_write_gp0(word);
+    EXPECT_EQ(gpu_vram_peek(159, 10), 0);
+    u32 row[WIDTH];
+    EXPECT_EQ(gr_render_wide_display(row, sizeof row, 0, 10, 1), WIDTH);
+    EXPECT_NE(row[EDGE] & 0xFFFFFF, 0u);
+}
+
 TEST_F(Widescreen, ComparisonsUseTheWiderScreen) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     EXPECT_FALSE(psx_ws_cull_bltz(-53));

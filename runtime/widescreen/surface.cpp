@@ -89,7 +89,8 @@ void draw_area_host_x_bounds(i32* left, i32* right) {
 // their places in VRAM, and are only moved on the wide surface.
 bool ws_nw_has_own_middle() {
     const bool has_hud = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
-    return g_ws.is_native_wide() && (has_hud || s_backdrop || g_ws_tags.moved_used);
+    LocalViewport half; // the bar beside it is only in VRAM
+    return g_ws.is_native_wide() && (has_hud || s_backdrop || g_ws_tags.moved_used || ws_local_viewport_layout(&half));
 }
 
 // --- The HUD moves to the new edges ---
