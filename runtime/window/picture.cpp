@@ -1,4 +1,3 @@
-#include "runtime/netplay/session.h"
 #include "runtime/window/picture_local.h"
 
 #include "common/log.h"
@@ -7,6 +6,7 @@
 #include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/gpu/display.h"
+#include "runtime/netplay/session.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/widescreen/widescreen.h"
