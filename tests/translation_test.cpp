@@ -2,6 +2,7 @@
 #include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/memory/changed_program.h"
 #include "runtime/memory/text_memory.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/render/backend.h"
@@ -126,6 +127,29 @@ TEST_F(TranslationTest, TextsWithAnAddressAreReplacedInPlace) {
     put(0x80021010, "\x40\x81");
     wait();
     EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF") << "the scene was loaded again";
+}
+
+// Players may change the language between saving a state and loading it.
+TEST_F(TranslationTest, TextsInPlaceFollowTheLanguage) {
+    const std::string rows = "[[glyph_label]]\naddr = 0x80021000\nwidth = 4\nsrc_hex = \"836e838d\"\nen = \"A\"\nde = \"B\"\n";
+    const auto label = [&] {
+        for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
+        return text_at(0x80021000, 4);
+    };
+    use(rows);
+    put(0x80021000, HELLO);
+    EXPECT_EQ(label(), "\x82\x60\x81\x40");
+    StateBytes state;
+    boot_state_save_raw(cpu, 0, 0, state);
+    use(rows, "de");
+    EXPECT_EQ(label(), "\x82\x61\x81\x40") << "tables were loaded again";
+    for (const char* language : {"de", "off"}) {
+        use(rows, language);
+        ASSERT_TRUE(boot_state_load_buffer(state.data(), state.size(), 0, 0, cpu));
+        changed_program_undo();
+        text_xlate_on_savestate_loaded();
+        EXPECT_EQ(text_at(0x80021000, 4), *language == 'd' ? "\x82\x61\x81\x40" : HELLO.substr(0, 4)) << "at once";
+    }
 }
 
 TEST_F(TranslationTest, LettersKeepTheOriginalsByteOrder) {

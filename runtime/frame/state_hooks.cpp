@@ -10,6 +10,7 @@
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/translation/text_xlate.h"
 #include "runtime/window/osd.h"
 #include "runtime/window/picture.h"
 
@@ -33,6 +34,7 @@ static void psx_frontend_on_savestate_loaded() {
     boot_program_was_restored();
     psx_projection_reset_session();
     PSXTovelV4::mod_runtime_on_savestate_loaded();
+    text_xlate_on_savestate_loaded();
     present_session_reset();
     present_force_after_load();
     audio_resync();

@@ -39,6 +39,15 @@ void changed_program_note(u32 address, std::span<const u8> own, std::span<const 
     out.bytes(changed.data(), size);
 }
 
+bool changed_program_has(u32 address, std::span<const u8> own, std::span<const u8> changed) {
+    ByteReader in(s_changes.data(), s_changes.size());
+    for (Change c; next(in, c);)
+        if (c.offset == (address & g_psx_ram_mask) && c.size == own.size() && !memcmp(c.own, own.data(), c.size) &&
+            !memcmp(c.changed, changed.data(), c.size))
+            return true;
+    return false;
+}
+
 void changed_program_forget() { s_changes.clear(); }
 
 void changed_program_undo() {

@@ -1,13 +1,16 @@
-// Remembers where mods have changed the game's program in memory, and the game's own bytes at these places. Savestates include
-// this record. If a savestate is loaded without these mods, or with other settings, the game's own bytes are restored.
+// Remembers where mods and translations have changed the game's program in memory, and the game's own bytes at these places.
+// Savestates include this record. If a savestate is loaded without these mods, in another language or with other settings, the
+// game's own bytes are restored.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-// Records that a mod has replaced the game's bytes `own` with `changed`. Both must have the same length.
+// Records that a mod or a translation has replaced the game's bytes `own` with `changed`. Both must have the same length.
 void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed);
+// Returns whether exactly this change is in the record.
+bool changed_program_has(u32 address, std::span<const u8> own, std::span<const u8> changed);
 void changed_program_forget();
 // Restores the game's own bytes and clears the record. Places where the game has written since are left alone.
 void changed_program_undo();

@@ -1,8 +1,11 @@
 // Replaces text at fixed addresses whenever the game, or a loaded state, has put the expected original there.
+#include "runtime/memory/changed_program.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
 #include "runtime/translation/text_xlate_local.h"
+
+#include <map>
 
 // --- Memory ---
 
@@ -14,11 +17,35 @@ static bool holds(u32 address, std::span<const u8> expected) {
 }
 
 // Writes a text to memory. Code next to the text isn't marked as changed.
-static void put(u32 address, const std::vector<u8>& bytes) {
+static void write(u32 address, const std::vector<u8>& bytes) {
     for (size_t i = 0; i < bytes.size(); i++)
         if (is_text_address(address + u32(i))) psx_host_write_byte(address + u32(i), bytes[i]);
     dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
+
+namespace {
+struct Change {
+    std::vector<u8> own, translated;
+};
+std::map<u32, Change> s_changes; // by address
+} // namespace
+
+static void put(u32 address, const std::vector<u8>& bytes) {
+    Change change = {{}, bytes};
+    for (size_t i = 0; i < bytes.size(); i++) change.own.push_back(text_byte(address + u32(i)));
+    write(address, bytes);
+    // The game may load the same text again and again.
+    if (!changed_program_has(address, change.own, bytes)) changed_program_note(address, change.own, bytes);
+    s_changes[address] = std::move(change);
+}
+
+void restore_fixed_texts() {
+    for (const auto& [address, change] : s_changes)
+        if (holds(address, change.translated)) write(address, change.own);
+    s_changes.clear();
+}
+
+void forget_fixed_texts() { s_changes.clear(); }
 
 // The byte order of a single text may be unclear. In that case, the order of all texts together decides.
 static bool is_low_first(std::span<const u8> source, const TextTables& tables) {

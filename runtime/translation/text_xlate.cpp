@@ -110,6 +110,7 @@ static void text_xlate_vram_upload(int x, int y, int w, int h) { patch_vram(s_ta
 // --- Start-up ---
 
 static void load() {
+    restore_fixed_texts(); // otherwise, the new translations wouldn't find their originals
     s_tables = load_text_tables(s_folder, s_language);
     g_gpu_upload_hook = s_tables.applies && !s_tables.vram.empty() ? text_xlate_vram_upload : nullptr;
     fntrace_watch_calls(s_tables.applies || s_captures ? look_at_call : nullptr);
@@ -125,6 +126,11 @@ void text_xlate_init(const std::string& project_folder, const std::string& langu
     const char captures = *env_text("PSX_XLATE_CAPTURE");
     if (captures == '0' || captures == '1') s_captures = captures == '1';
     load();
+}
+
+void text_xlate_on_savestate_loaded() {
+    forget_fixed_texts();
+    if (s_tables.applies) patch_fixed_texts(s_tables);
 }
 
 // --- For the debug server ---

@@ -19,5 +19,9 @@
 // --- Start-up. PSX_LANG overrides the language; PSX_XLATE_CAPTURE=1 records what could be translated ---
 void text_xlate_init(const std::string& project_folder, const std::string& language);
 
+// Called after a savestate was loaded and changed_program_undo() has restored the game's own texts. The savestate may come from a
+// run in another language.
+void text_xlate_on_savestate_loaded();
+
 // --- For the debug server: stats, reload, vpatch, glyph, todo; anything else lists what was captured ---
 std::string text_xlate_debug_json(const std::string& command);

@@ -77,6 +77,8 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
 
 // --- Texts with a fixed place (patches.cpp) ---
 void patch_fixed_texts(TextTables& tables); // replaces the texts whose originals are in memory now
+void restore_fixed_texts();                 // puts the originals back
+void forget_fixed_texts();                  // called if the originals are in memory again anyway
 int patch_vram(TextTables& tables, int x, int y, int w, int h);
 
 // --- Guest memory: the low 8 MiB of any segment ---
