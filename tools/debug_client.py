@@ -169,7 +169,7 @@ def tell_unknown(command, names):
 
 def main(arguments):
     client = Client()
-    if arguments[:1] == ["--port"] and len(arguments) > 1:
+    if arguments[:1] == ["--port"] and arguments[1:] and arguments[1].isdecimal():
         client.port, arguments = int(arguments[1]), arguments[2:]
     if arguments[:1] == ["--list"]:
         list_commands(arguments[1] if len(arguments) > 1 else "")
