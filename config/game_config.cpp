@@ -8,6 +8,9 @@
 #include "platform/files.h"
 #include "runtime/disc/exe_file.h"
 
+#include <algorithm>
+#include <cctype>
+
 namespace fs = std::filesystem;
 
 namespace PSXTovelV4 {
@@ -50,10 +53,14 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     if (!game.read("discs", discs) && game.has("disc")) discs = {game.get<std::string>("disc")};
     for (const std::string& disc : discs) config.discs.push_back(anchored(disc));
     read_program_addresses(game, config);
-    game.read("disc_serials", config.disc_serials);
+    if (game.read("disc_serials", config.disc_serials) && !discs.empty() && config.disc_serials.size() != discs.size())
+        game.report_invalid("disc_serials", "a list with one serial for each disc");
     config.has_disc_crc = game.read_hex("disc_crc", config.disc_crc);
     game.read("disc_sha1", config.disc_sha1);
     config.disc_sha1 = lowered(config.disc_sha1);
+    constexpr size_t SHA1_DIGITS = 40;
+    const bool is_sha1 = config.disc_sha1.size() == SHA1_DIGITS && std::ranges::all_of(config.disc_sha1, isxdigit);
+    if (!config.disc_sha1.empty() && !is_sha1) game.report_invalid("disc_sha1", "40 hexadecimal digits");
     return fs::path(program).filename().string();
 }
 

@@ -229,7 +229,9 @@ direct_shortcut_button = 'back'
     for (std::string& remark : c.remarks) remark.erase(remark.rfind(" (line "));
     EXPECT_EQ(c.remarks, (std::vector<std::string>{
                              "controller.p2_device should be \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
-                             "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
+                             "data_shards has no effect in this program",
+                             "game.disc_serials should be a list with one serial for each disc",
+                             "game.disc_sha1 should be 40 hexadecimal digits", "kadenzo_timing has no effect in this program",
                              "runtime.debug_port has no effect in this program",
                              "runtime.disc_speed should be \"1x\", \"2x\", \"4x\" or \"instant\"",
                              "unknown key localization.languages.label; is it misspelled?", // this language has no code
