@@ -118,6 +118,13 @@ TEST(Launcher, IsSkippedOnRequest) {
     unsetenv("SDL_VIDEODRIVER");
 }
 
+TEST(Launcher, OpensAfterTheGameHasStopped) {
+    const Installed game;
+    game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
+    const std::string output = game.run({}, "wait:1; quit").output;
+    EXPECT_NE(output.find(CLOSED, output.find("The Game Has Stopped")), output.npos) << output;
+}
+
 TEST(Launcher, IsSkippedOnATelevision) {
     const Installed game;
     ProcessStart start;

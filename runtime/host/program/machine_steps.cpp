@@ -15,6 +15,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/host/machine.h"
+#include "runtime/host/run_exit.h"
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/boot_program.h"
 #include "runtime/media/disc_choice.h"
@@ -44,7 +45,7 @@ static bool is_pal_disc(const Start& start) {
     return disc.region == "PAL";
 }
 
-static std::filesystem::path s_disc;
+static const Start* s_start;
 
 // The message for each HaltCause.
 static constexpr const char* WHY_IT_ENDED[] = {
@@ -65,11 +66,16 @@ static void explain_end(HaltCause cause) {
     if (cause == HALT_GAME_CRASHED && PSXTovelV4::mod_runtime_changes_game()) cause = HALT_MOD_FAILED;
     std::string text = WHY_IT_ENDED[cause];
     if (cause != HALT_PROGRAM_FAILED && disc_is_damaged()) {
-        const std::string cut = PSXTovelV4::identify_disc(s_disc).cut;
+        const std::string cut = PSXTovelV4::identify_disc(s_start->disc).cut;
         text = "The game can't continue, because parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
     }
     if (g_psx_fatal_reason) text += "\n\nDetails:\n" + std::string(g_psx_fatal_reason, strcspn(g_psx_fatal_reason, "\n"));
     launcher_warning("The Game Has Stopped", text);
+    // Opens the launcher for players who always skip it. Otherwise, they couldn't turn off a mod or choose another disc if the
+    // game always stops soon after its start.
+    if (cause == HALT_PROGRAM_FAILED || current_thread_id() != getpid() || !has_skipped_launcher(*s_start)) return;
+    shutdown_runtime();
+    restart_program(true);
 }
 
 static void program_has_ended(CPUState* cpu, void*) {
@@ -79,7 +85,7 @@ static void program_has_ended(CPUState* cpu, void*) {
 }
 
 int watch_own_kernel(Start& start) {
-    s_disc = start.disc;
+    s_start = &start;
     g_psx_show_halt = explain_end;
     if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
