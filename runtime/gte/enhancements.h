@@ -3,6 +3,7 @@
 #pragma once
 
 #include "runtime/include/plugin_pictures.h"
+#include "runtime/include/plugin_widescreen.h"
 
 #include <cstddef>
 
@@ -12,9 +13,7 @@
 void gte_set_display_aspect(int num, int den);
 // Reports every projection to the widescreen engine.
 void gte_watch_scenes(int on);
-// Turns suppression on or off. While it is on, vertices beyond the depth threshold aren't moved, because they belong to skies
-// and backdrops.
-void gte_ws_set_suppress(int on);
+// While suppression is on (gte_ws_set_suppress), vertices beyond this depth aren't moved.
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold();
 // Returns statistics of the depths since the last call.

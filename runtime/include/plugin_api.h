@@ -20,6 +20,7 @@
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/plugin_motion.h"
 #include "runtime/include/plugin_pictures.h"
+#include "runtime/include/plugin_widescreen.h"
 
 /* Many structs start with their size, which tells versions apart. In C++, the fields have the defaults given here. In C, the
  * plugin has to set them. */

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_widescreen.h"
 
 #include <vector>
 
@@ -48,20 +49,7 @@ struct WidescreenSite {
 int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites);
 const WidescreenSite* ws_find_site(WidescreenSiteKind kind, u32 pc, u32 word = 0);
 
-// --- The same, with a function for each kind. Setters take parallel arrays ---
-int gpu_ws_set_cull_screen_x_sites(const u32* sites, int count);
-int gpu_ws_set_explicit_cull_sites(const u32* bias, int bias_count, const u32* slti, int slti_count, const u32* range,
-                                   int range_count);
-int gpu_ws_set_bias_lower_cull_sites(const u32* sites, int count);
-int gpu_ws_set_slti_lower_cull_sites(const u32* sites, int count);
-int gpu_ws_set_negsub_cull_sites(const u32* sites, int count);
-int gpu_ws_set_vxrange_cull_sites(const u32* sites, int count);
-int gpu_ws_set_depth_cull_sites(const u32* sites, int count);
-int gpu_ws_set_plane_nx_sites(const u32* sites, int count);
-int gpu_ws_set_xclip_load_sites(const u32* sites, int count);
-int gpu_ws_set_branch_cull_sites(const u32* bltz, int bltz_count, const u32* bgez, int bgez_count, const u32* keep,
-                                 int keep_count);
-int gpu_ws_set_clip_edge_x_load_sites(const u32* sites, int count, u32 width); // a width of 0 stands for 320
+// --- The same, with a function for each kind. plugin_widescreen.h has the setters ---
 int psx_ws_is_cull_screen_x_site(u32 pc);
 int psx_ws_is_cull_bias_site(u32 pc);
 int psx_ws_is_cull_slti_site(u32 pc);
@@ -78,13 +66,6 @@ int psx_ws_is_cull_bgez_site(u32 pc);
 int psx_ws_is_cull_branch_keep_site(u32 pc);
 int psx_ws_is_cull_clip_edge_x_load_site(u32 pc);
 u32 psx_ws_clip_edge_width();
-// Returns 0 if the list is refused.
-int gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count);
-void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count);
-void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* results, int count);
-void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* operands, const u32* half_extents, int count);
-void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count);
-void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // at most 64 sites
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word);
 u64 gpu_ws_native_wide_nclip_rescues();
 // Sets the sites of games that AND the positions of a face's corners. `folds`, `fold_words` and `registers` have four elements
@@ -96,9 +77,7 @@ u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address));
 // --- Found without a description: functions that compare with both the screen's width and its height ---
 // Null leaves a list unchanged.
 void gpu_ws_set_cull_imms(const u32* widths, int width_count, const u32* heights, int height_count);
-int psx_ws_is_cull_w_imm(u32 value);
 void gpu_ws_set_auto_hooks(int cull, int backdrop);
-int psx_ws_auto_cull_on();
 int psx_ws_func_has_screen_cull(const u32* words, int count);
 int psx_ws_cull_bltz_at(const u32* words, int count, int index);
 void ws_find_culls(); // call once per frame; each call searches another part of memory

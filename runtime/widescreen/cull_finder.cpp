@@ -40,9 +40,6 @@ void gpu_ws_set_cull_imms(const u32* widths, int width_count, const u32* heights
     s_widths.set(widths, width_count);
     s_heights.set(heights, height_count);
 }
-int psx_ws_is_cull_w_imm(u32 value) { return s_widths.has(value); }
-
-int psx_ws_auto_cull_on() { return s_finds_culls; }
 bool ws_auto_backdrop_on() { return s_finds_backdrops; }
 
 int psx_ws_func_has_screen_cull(const u32* words, int count) {

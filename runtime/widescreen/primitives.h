@@ -3,20 +3,15 @@
 #pragma once
 
 #include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_widescreen.h"
 #include "runtime/render/shape.h"
 
-// --- What a packet is: by the address of its node in a drawing list, for this frame and the next two ---
+// --- What a packet is: by the address of its node in a drawing list, for this frame and the next two. plugin_widescreen.h has
+// more of these functions ---
 void gpu_ws_tag_hud_prim(u32 node, i32 anchor); // part of the HUD; the anchor is -1 for left, 0 for middle, 1 for right
-void gpu_ws_tag_background_prim(u32 node);
-void gpu_ws_tag_black_reveal_rect(u32 node);             // clears the margins next to the rectangle
-void gpu_ws_tag_repeat_rect(u32 node, u32 repeat_width); // repeats the rectangle in the margins
-void gpu_ws_tag_feedback_rect(u32 node);                 // tags a rectangle that shows another buffer's picture
-void gpu_ws_tag_screen_mask_quad(u32 node);              // tags a quad that covers the screen
+void gpu_ws_tag_feedback_rect(u32 node);        // tags a rectangle that shows another buffer's picture
+void gpu_ws_tag_screen_mask_quad(u32 node);     // tags a quad that covers the screen
 void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale);
-// The next three functions only have an effect with WS_RATIO.
-void gpu_ws_tag_screen_prim(u32 node, i32 anchor);
-void gpu_ws_tag_tiled_strip(u32 node, i32 anchor, u32 period, u32 tile_width);
-void gpu_ws_tag_stretched_prim(u32 node, i32 x0, i32 x1, i32 anchor_left, i32 anchor_right);
 void gpu_ws_tag_hud_primitive(u32 node, i32 anchor);
 void gpu_ws_tag_world_primitive(u32 node, i32 world);
 // Tags the packet at r4 as a sprite of the HUD. Called at the functions below, and available to translated code.

@@ -68,7 +68,7 @@ void gpu_ws_set_manual_view_anchor(int on, int anchor) {
 static WidescreenView view_between(i32 camera, i32 min, i32 max) {
     const i32 offset = ws_nw_configured_offset(), all = 2 * offset;
     if (offset <= 0 || max < min || camera < min || camera > max) return {offset, offset, 0, 0, 0};
-    WidescreenView v;
+    WidescreenView v = {};
     v.right = std::min(max - camera, all - std::min(camera - min, offset));
     v.left = std::min(camera - min, all - v.right);
     const i32 slack = all - v.left - v.right;

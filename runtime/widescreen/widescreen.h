@@ -39,7 +39,6 @@ int ws_drawn_picture_at(int x);
 void gpu_ws_set_margin_override(int pixels); // a negative number restores the automatic margin
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);
-void gpu_ws_set_local_view_only(int on);
 void gpu_ws_set_local_view_scope(int on);
 int gpu_ws_local_view_only();
 

@@ -106,7 +106,7 @@ struct PaintingVerdict {
 };
 struct WidescreenViewLayer {
     u32 begin, end, stamp;
-    WidescreenView view;
+    WidescreenView view = {};
 };
 
 struct WidescreenSeen {
@@ -170,7 +170,7 @@ struct WidescreenSeen {
     i32 split_width = 0, split_height = 0;
 
     // Views of scrolling backgrounds.
-    WidescreenView view;
+    WidescreenView view = {};
     u32 view_frame = NO_FRAME; // frame for which `view` was computed
     WidescreenViewLayer layers[8] = {};
     u32 independent_layers = 0; // a bit for each layer with a camera of its own
