@@ -44,6 +44,7 @@ protected:
         gpu_ws_set_full_2d(1); // every scene is wide
     }
     void TearDown() override {
+        for (const u32 word : {0x02000000u, 0u, 240u << 16 | 320}) gpu_write_gp0(word); // clears the screen
         gpu_ws_configure(4, 3, 0, 0, WS_OFF);
         gpu_ws_set_view_anchor(0, 0, 0, 0);
     }
