@@ -175,6 +175,7 @@ bool gl_renderer_present_hold_last() {
     gl_reset_state();
     clear_window();
     // The window's shape may have changed since the picture was kept.
+    draw_bezel();
     PictureSource held = whole_texture(s_hold.tex, s_hold.w, s_hold.h);
     held.from_window = true;
     draw_picture(held, display_fit(size.w, size.h, s_hold.w, s_hold.h), {.plain = true});
