@@ -8,7 +8,10 @@
  *     func_override_call_original(cpu);
  *     psx_mod_render_pass_frame(cpu, &request, draw, user); // `draw` also calls func_override_call_original
  *
- * Everything that `draw` changes is restored afterwards. To move the camera and the objects, see plugin_motion.h. */
+ * Everything that `draw` changes is restored afterwards. To move the camera and the objects, see plugin_motion.h.
+ *
+ * All of this needs OpenGL. The program uses it if a plugin, while activated, calls psx_mod_activate_render_pass_rate,
+ * psx_mod_set_stereo_presentation or psx_mod_alloc_texture_packet_memory. */
 #ifndef RUNTIME_PLUGIN_PICTURES_H
 #define RUNTIME_PLUGIN_PICTURES_H
 

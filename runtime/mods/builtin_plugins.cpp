@@ -4,7 +4,6 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/halvering.h"
-#include "runtime/mods/mod_video.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
 #include "runtime/precision/precision.h"
@@ -68,7 +67,6 @@ static void request_bezel() {
 }
 static void request_textures() {
     const Option replacements("replacements");
-    g_mods_want_opengl = true;
     psx_mod_set_hd_texture_pack("pack", !*replacements.text || replacements.is_true(), Option("dump").is_true());
 }
 static void request_rewind() {

@@ -102,7 +102,10 @@ i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* req
     return good;
 }
 
-int psx_mod_set_stereo_presentation(u32 on) { return render_stereo_set_presentation(on); }
+int psx_mod_set_stereo_presentation(u32 on) {
+    if (on) g_mods_want_opengl = true;
+    return render_stereo_set_presentation(on);
+}
 double psx_mod_stereo_set_budget_ms(double ms) { return render_stereo_set_budget_ms(ms); }
 void psx_mod_stereo_reset_budget() { render_stereo_reset_budget(); }
 

@@ -2,6 +2,7 @@
 
 #include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/render/features.h"
 
 #include <bit>
@@ -98,7 +99,7 @@ u32 psx_mod_alloc_texture_packet_memory(u32 size, u32 alignment) {
     const u32 address = psx_mod_alloc_gpu_dma_memory(size, alignment);
     if (!address) return 0;
     s_arenas[s_arena_count++] = {physical_address(address), size};
-    g_mod_texture_packets = true;
+    g_mod_texture_packets = g_mods_want_opengl = true;
     return address;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/window/osd.h"
 #include "textures/textures.h"
 
@@ -61,6 +62,7 @@ static int refuse(const std::string& why) {
 }
 
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
+    g_mods_want_opengl = true;
     char chosen[4096];
     if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) return refuse("no folder selected");
     if (!drive_answers(chosen)) return refuse("its drive isn't responding");

@@ -119,6 +119,7 @@ DrawSlot s_hud, s_overlay;
 SDL_Renderer* g_host_overlay_renderer;
 
 void psx_host_hud_draw(int width, int height) { s_hud.draw(width, height); }
+bool psx_host_hud_has_draw() { return s_hud.is_set(); }
 void psx_host_overlay_draw(int width, int height) { s_overlay.draw(width, height); }
 int psx_host_set_hud_draw_cb(PsxHudDrawFn draw, void* data) { return s_hud.set(draw, data); }
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data) { s_overlay.set(draw, data); }

@@ -108,6 +108,7 @@ void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 // g_host_overlay_renderer is set, and only the menu's callback is called.
 using HostDraw = void (*)(int width, int height, void* data);
 void psx_host_hud_draw(int width, int height);
+bool psx_host_hud_has_draw();
 void psx_host_overlay_draw(int width, int height);
 extern SDL_Renderer* g_host_overlay_renderer;
 

@@ -24,6 +24,7 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/translation/text_xlate.h"
+#include "runtime/window/menu_host.h"
 #include "runtime/window/message_boxes.h"
 
 #include <SDL3/SDL.h>
@@ -111,7 +112,8 @@ int use_mods_of_game(Start& start) {
 static void grant_requests() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
-    if (asked.crt || psx_mod_netplay_requires_texture_banks()) g_mods_want_opengl = true; // only OpenGL supports these
+    // Only OpenGL supports these.
+    if (asked.crt || psx_host_hud_has_draw() || psx_mod_netplay_requires_texture_banks()) g_mods_want_opengl = true;
     if (asked.audio) spu_shadow_set_enabled(true);
     psx_rewind_set_enabled(asked.rewind);
     if (asked.rewind) {
