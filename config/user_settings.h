@@ -13,7 +13,7 @@
 
 namespace PSXTovelV4 {
 
-constexpr int SETTINGS_PLAYERS = 5;
+constexpr int SETTINGS_PLAYERS = 5, SETTINGS_DISCS = 8;
 
 // A hotkey on a gamepad. 0 means none. All others are 1000 plus a mask of SDL's buttons.
 enum HotkeyChord { HOTKEY_CHORD_BASE = 1000, HOTKEY_CHORD_MAX = HOTKEY_CHORD_BASE + 0x1FFFFF };
@@ -41,6 +41,8 @@ struct GameSettings {
     // --- [disc], [memcard]: relative paths start at settings.toml's folder ---
     Setting<std::filesystem::path> disc_path;
     Setting<int> disc_selected = {1}; // chosen disc of a title that has several
+    // Images of that title's discs, if the player has others than those in game.toml.
+    Setting<std::filesystem::path> disc_images[SETTINGS_DISCS];
     Setting<std::filesystem::path> memcard_card1;
     Setting<std::filesystem::path> memcard_card2;
     Setting<bool> memcard_enable1 = {true};
@@ -177,6 +179,7 @@ template <typename File> void media(File& file, UserSettings& s) {
     file.table("disc");
     file.row("path = ", s.disc_path, PATH);
     file.row("selected = ", s.disc_selected, DISC_NUMBER);
+    for (int i = 0; i < SETTINGS_DISCS; i++) file.row("image" + std::to_string(i + 1) + " = ", s.disc_images[i], PATH);
     file.table("memcard");
     file.row("dir     = ", s.memcard_dir, PATH);
     file.row("card1   = ", s.memcard_card1, PATH);

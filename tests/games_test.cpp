@@ -160,6 +160,16 @@ TEST_F(Games, FindTheirOtherDiscsNextToTheChosenOne) {
     }
 }
 
+TEST_F(Games, UseTheImagesThatWereChosenForTheirDiscs) {
+    const fs::path one = add_disc("golf", "SLUS_333.31", "1.iso"), two = add_disc("golf", "SLUS_333.32", "finale.iso");
+    const std::string description = describe("golf", "SLUS_333.31", "id = 'SLUS-33331'\ndiscs = ['1.iso', '2.iso']\n");
+    const auto choose = [&](PSXTovelV4::UserSettings& settings) { settings.disc_images[1].choose(two); };
+    EXPECT_EQ(change_user_settings(settings_files(start(description)), choose), "");
+    const Start begun = start(description);
+    EXPECT_EQ(begun.title.discs, (std::vector{one, two}));
+    EXPECT_EQ(roster_index_for_disc(begun.title, two), 1);
+}
+
 TEST_F(Games, KeepSettingsFromBeforeTheyHadAGameToml) {
     const fs::path golf = add_disc("golf", "MAIN.EXE");
     const auto choose = [](PSXTovelV4::UserSettings& settings) { settings.pad_mode[0].choose(PLAYER_DIGITAL); };

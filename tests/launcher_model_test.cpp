@@ -177,6 +177,11 @@ TEST_F(Launcher, RecognizesEachDiscOfASet) {
     launcher_model_set_rom(&model, file("Our Game (Disc 1) (Track 2).bin").c_str());
     EXPECT_EQ(model.settings.disc_selected, 1) << "the host recognizes it";
     EXPECT_EQ(launcher_model_disc_path(&model, 2), last);
+
+    static std::vector<std::string> s_images;
+    model.info.persist_setup_discs = [](const char* const* paths, int count) { s_images.assign(paths, paths + count); };
+    launcher_model_commit(&model, nullptr);
+    EXPECT_EQ(s_images, (std::vector<std::string>{model.game.path, second, last}));
 }
 
 TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {

@@ -163,6 +163,7 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
 void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out) {
     if (out) *out = model->settings;
     lm_persist_cart_rom(model);
+    pass_on_discs(model);
 }
 
 void launcher_model_set_view(LauncherModel* model, int view) {

@@ -10,6 +10,7 @@ std::string file_name_part(const std::string& path); // returns the part after t
 std::string remembered_game(const LauncherModel* model); // returns "" unless the file can be opened
 void remember_bios(const LauncherModel* model);
 void remember_setup(const LauncherModel* model); // remembers the game, its discs and the BIOS
+void pass_on_discs(const LauncherModel* model);  // tells the host which images the player chose for a game on several discs
 
 // --- Discs ---
 void match_disc_slot(LauncherModel* model); // finds the slot that the game's file belongs to

@@ -51,6 +51,13 @@ void remember_bios(const LauncherModel* model) {
     if (model->info.persist_setup) model->info.persist_setup(model->info.persist_setup_user, "", model->settings.bios_path);
 }
 
+void pass_on_discs(const LauncherModel* model) {
+    std::vector<const char*> paths;
+    for (int i = 0; i < launcher_model_disc_count(model); i++)
+        paths.push_back(launcher_model_disc_ready(model, i) ? launcher_model_disc_path(model, i) : "");
+    if (paths.size() > 1 && model->info.persist_setup_discs) model->info.persist_setup_discs(paths.data(), int(paths.size()));
+}
+
 void remember_setup(const LauncherModel* model) {
     const int discs = launcher_model_disc_count(model);
     std::vector<const char*> ready;
@@ -63,5 +70,5 @@ void remember_setup(const LauncherModel* model) {
     remember_bios_file(model);
     if (model->info.persist_setup)
         model->info.persist_setup(model->info.persist_setup_user, model->game.path.c_str(), model->settings.bios_path);
-    if (discs > 1 && model->info.persist_setup_discs) model->info.persist_setup_discs(ready.data(), int(ready.size()));
+    pass_on_discs(model);
 }

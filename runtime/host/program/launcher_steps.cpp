@@ -110,6 +110,7 @@ static struct {
     Start* start;
     TovelLauncherCSettings shown; // the record as it was passed to the launcher
     std::string unsaved;          // why a setting couldn't be saved; empty if all of them were saved
+    std::vector<fs::path> images; // images of the title's discs, if it has several; empty paths for missing ones
 } s_launcher;
 
 static void keep_settings(const TovelLauncherCSettings& edited) {
@@ -134,6 +135,21 @@ static void select_game(const char* disc, TovelLauncherCSettings* settings) {
     launcher_settings_from_game(describe_settings(start), start.title.runtime.languages, *settings);
     s_launcher.shown = *settings;
     settings->disc_selected = number;
+}
+
+// Keeps the images that the player chose for a title's discs, so that the game can ask for any of them.
+static std::string keep_images(Start& start) {
+    const auto take = [&](PSXTovelV4::GameSettings& settings) {
+        for (size_t i = 0; i < std::min(s_launcher.images.size(), std::size(settings.disc_images)); i++) {
+            const fs::path image = normalize_disc_path_for_launch(s_launcher.images[i]);
+            if (!image.empty() && image != normalize_disc_path_for_launch(start.title.discs[i]))
+                settings.disc_images[i].choose(image);
+        }
+    };
+    const std::string unsaved = change_user_settings(settings_files(start), take);
+    take(start.settings);
+    take_player_settings(start);
+    return unsaved;
 }
 
 // --- The game ---
@@ -177,6 +193,7 @@ static void list_discs(const std::vector<fs::path>& discs, GameTexts& texts, Tov
         texts.discs.push_back({i32(texts.discs.size()) + 1, nullptr, path.c_str()});
     info.disc_roster = texts.discs.data();
     info.disc_roster_count = i32(texts.discs.size());
+    info.persist_setup_discs = [](const char* const* paths, int count) { s_launcher.images.assign(paths, paths + count); };
 }
 
 static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts& texts, TovelLauncherCGameInfo& info) {
@@ -329,7 +346,7 @@ static int run_launcher(Start& start) {
         shown.any_pad[0] = true; // use the keyboard until there is a gamepad
     }
     shown.any_pad[1] = second_player_joins(start);
-    s_launcher = {&start, shown, ""};
+    s_launcher = {&start, shown, "", {}};
     TovelLauncherCSettings edited = shown;
     // This is the disc's path, even if the file is missing.
     const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]);
@@ -347,6 +364,7 @@ static int run_launcher(Start& start) {
     if (result == LAUNCHER_PLAY && *chosen) { // the chosen disc may not be the one on the command line
         start.args.disc = normalize_disc_path_for_launch(chosen);
         if (start.args.disc != disc && unsaved.empty()) unsaved = keep_disc_choice(start, start.args.disc);
+        if (const std::string images = keep_images(start); unsaved.empty()) unsaved = images;
     }
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);

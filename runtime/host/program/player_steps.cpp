@@ -62,9 +62,19 @@ static void find_bios(const UserSettings& s, Start& start) {
     start.args.bios_chosen = true;
 }
 
+// Replaces the title's discs with the images that the player chose for them.
+static void find_images(const UserSettings& s, Start& start) {
+    std::vector<fs::path>& discs = start.title.discs;
+    for (size_t i = 0; i < discs.size() && i < std::size(s.disc_images); i++) {
+        const fs::path image = resolve_persisted_disc_path(s.disc_images[i], exe_dir_from_argv(start.argv[0]));
+        if (can_be_reached(image)) discs[i] = image;
+    }
+}
+
 void take_player_settings(Start& start) {
     const PSXTovelV4::GameConfig& title = start.title;
     UserSettings& s = start.settings;
+    find_images(s, start);
     if (!title.config_path.empty() && title.players < 2) s.device[1].value.clear();
     if (title.runtime.lock_mode && title.runtime.p1_mode == PLAYER_DIGITAL && title.runtime.p2_mode == PLAYER_DIGITAL) {
         s.pad_mode[0].value = s.pad_mode[1].value = PLAYER_DIGITAL; // the title supports no other pads
