@@ -257,6 +257,7 @@ TEST_F(Bindings, OtherConsolesHaveTheirOwnFiles) {
     EXPECT_EQ(tovelui_keybinds_read_player(held, 1), 0b000000001001u);
     launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 1, "Pad", "ab12");
     launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_BUTTON, 2, 0); // A
+    launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_AXIS, 0, 1);   // a stick, which can't be bound
     EXPECT_TRUE(holds("config.ini", "Controls = DpadUp, DpadDown, DpadLeft, DpadRight, Back, Start, X, A, Y, X, Lb, Rb"));
     launcher_binds_save_snes_gamepad(&model, 1);
     EXPECT_TRUE(launcher_binds_snes_profile_exists(&model, 1));

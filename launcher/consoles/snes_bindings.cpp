@@ -92,8 +92,10 @@ static std::string token_for(int kind, int index, int sign) {
 
 static void set_pad(LauncherModel* model, int index, u32 row, int kind, int number, int sign) {
     if (!is_snes(model, index) || row >= ROWS) return;
+    const std::string token = token_for(kind, number, sign);
+    if (token.empty() && kind != PAD_BINDING_NONE) return; // config.ini has no name for sticks
     Order order = read_order(model, index);
-    order[PLACES[row]] = token_for(kind, number, sign);
+    order[PLACES[row]] = token;
     write_order(model, index, order);
 }
 
