@@ -159,6 +159,12 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     unsetenv("PSX_TEXTURE_FILTER");
     EXPECT_TOLD(match.output, state(other_players)) << "all machines must stay in the same state";
 
+    // This image has the size and the checksum of a real one.
+    game.folder.write("scph1001.bin", std::string(524284, '\0') + "\x99\x75\xDE\x36");
+    setenv("TEST_RETAIL_BIOS", "1", 1);
+    EXPECT_TOLD(game.run({}, "wait:100000").output, "image=SCPH-1001");
+    unsetenv("TEST_RETAIL_BIOS");
+
     setenv("TEST_START_FAILURE", "5", 1);
     EXPECT_TOLD(game.run({}, "wait:100000").output, "back from the match: the session couldn't be started\n");
     unsetenv("TEST_START_FAILURE");

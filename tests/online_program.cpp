@@ -21,6 +21,7 @@ static void attach_session() {
         printf("session %u begins\n", config->session_id);
         return env_number("TEST_START_FAILURE", 0);
     };
+    layer.uses_retail_bios = [] { return env_number("TEST_RETAIL_BIOS", 0); };
     layer.shutdown = [] { printf("session ends at tick %u\n", s_tick); };
     layer.is_running = layer.is_host = layer.needs_local_sample = [] { return 1; };
     layer.sim_tick = [] { return s_tick; };

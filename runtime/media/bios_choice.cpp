@@ -163,7 +163,13 @@ static fs::path pick_bios() {
 
 static bool own_bios_is_allowed() { return g_own_bios_allowed && psx_bios_bundled(); }
 
-fs::path bundled_bios(const char* argv0) { return own_bios_is_allowed() ? use_own_bios(argv0) : fs::path(); }
+fs::path bios_for_match(bool is_retail, const std::string& cli_bios, const char* argv0, bool cli_given) {
+    for (const fs::path& image : {chosen_bios(cli_bios, argv0, cli_given), discover_retail_bios_near(argv0)}) {
+        const PsxBiosBackend* backend = is_retail && can_be_reached(image) ? bios_backend_for_file(image) : nullptr;
+        if (backend && std::string(backend->image->image_id) == "SCPH-1001" && validate_bios_for_launch(image)) return image;
+    }
+    return own_bios_is_allowed() ? use_own_bios(argv0) : fs::path();
+}
 
 fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given) {
     constexpr int SHOWN_MS = 10000;

@@ -28,6 +28,9 @@ struct NetplayLayer {
     // --- The launcher's online pages (launcher/netplay_layer.h); null: it has none ---
     const TovelLauncherCNetplayCallbacks* pages = nullptr;
     const PsxLobbyMatchCaps* match_caps = nullptr; // settings of the lobby's host, or null without a lobby
+    // Returns 1 if the match uses the BIOS SCPH-1001, which the launcher announces if the lobby's host uses it and every player
+    // has it. Otherwise, the match uses the bundled BIOS.
+    int (*uses_retail_bios)() = [] { return 0; };
     // Copies the settings that were agreed on in the lobby. The session number and the slot are already set.
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 

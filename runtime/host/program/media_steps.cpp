@@ -13,6 +13,7 @@
 #include "runtime/media/bios_choice.h"
 #include "runtime/media/disc_choice.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/netplay/layer.h"
 #include "runtime/reports/quit.h"
 #include "runtime/window/message_boxes.h"
 #include "runtime/window/osd.h"
@@ -86,9 +87,10 @@ int follow_disc(Start& start) {
 }
 
 int choose_bios(Start& start) {
-    // The players of a match may have different images, but all of them have the bundled one.
-    if (start.args.netplay.enabled) start.bios = bundled_bios(start.argv[0]);
-    if (start.bios.empty()) start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
+    const auto& args = start.args;
+    if (args.netplay.enabled)
+        start.bios = bios_for_match(g_netplay_layer.uses_retail_bios(), args.bios, start.argv[0], args.bios_chosen);
+    if (start.bios.empty()) start.bios = resolve_bios_for_runtime(args.bios, start.argv[0], args.bios_chosen);
     if (!start.bios.empty()) return GO_ON;
     log_error("no BIOS selected; exiting.");
     return EXIT_FAILURE;
