@@ -370,6 +370,13 @@ TEST(Program, EndsIfNetplayCantStart) {
     const ProcessResult other = player.run({"--game", "game.toml", "--disc", "test.iso", "--net-slot", "1"});
     EXPECT_EQ(other.exit_code, 1);
     EXPECT_NE(other.output.find("Disc has 1 track(s); netplay requires 3"), std::string::npos) << other.output;
+
+    const size_t found = other.output.find("fingerprint ");
+    ASSERT_NE(found, std::string::npos) << other.output;
+    const std::string fingerprint = other.output.substr(found + strlen("fingerprint "), 64);
+    player.folder.write("game.toml", std::string(TITLE) + "[netplay]\nrequired_disc_fp = '" + fingerprint + "'\n");
+    const ProcessResult right = player.run({"--game", "game.toml", "--disc", "test.iso", "--net-slot", "1"});
+    EXPECT_NE(right.output.find("psxtovel: netplay start failed (-1) — "), std::string::npos) << right.output;
 }
 
 } // namespace

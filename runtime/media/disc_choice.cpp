@@ -79,6 +79,10 @@ DiscIdentity identify_for_title(const GameConfig& title, const fs::path& disc, b
     with_checksum &= roster_index_for_disc(title, disc) < 1; // the title's checksums are those of its first disc
     DiscIdentity identity = identify_disc(disc, expected, title.disc_crc, with_checksum && title.has_disc_crc, with_checksum,
                                           over_net ? &everyones : nullptr, std::move(stop), title.disc_sha1);
+    // The title's author has no other way to find out the fingerprint.
+    if (!identity.netplay_ok && identity.toc_available)
+        log_info("netplay: this disc has %d track(s), lead-out %u and fingerprint %s", identity.track_count,
+                 identity.leadout_lba, identity.toc_fingerprint.c_str());
     // A disc belongs to the title if it has the right serial. Without serials, its place among the listed discs decides,
     // and then the program on it.
     if (expected.empty()) identity.serial_match = !lists_serials(title) || roster_index_for_disc(title, disc) >= 0;
