@@ -3,6 +3,7 @@
 #include "tests/state_rig.h"
 
 #include "runtime/frame/frame.h"
+#include "runtime/frame/pause.h"
 #include "runtime/host/session.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
@@ -152,7 +153,7 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     CPUState* cpu = busy::power_on();
     ASSERT_TRUE(busy::load(cpu, busy::first_state()));
     ASSERT_TRUE(session_start(SessionOptions()));
-    static int s_rounds, s_ended, s_opened;
+    static int s_ended, s_opened;
     psx_host_set_input_sink([](const void*, void*) { return ++s_opened; }, nullptr);
     g_netplay_layer.start = [](const PsxNetplayConfig*) { return 0; };
     g_netplay_layer.shutdown = [] { s_ended++; };
@@ -161,13 +162,15 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
         SDL_Event escape = {};
         escape.type = SDL_EVENT_KEY_DOWN;
         escape.key.key = SDLK_ESCAPE;
-        if (++s_rounds == 1) slots_open(0, false);
         SDL_PushEvent(&escape);
         return 0;
     };
     PsxNetplayConfig config;
     config.via_lobby = 1;
     ASSERT_EQ(psx_netplay_start(&config), 0);
+    slots_open(0, false);
+    EXPECT_TRUE(host_pause_loops());
+    EXPECT_TRUE(slots_are_open()) << "the game goes on meanwhile";
     psx_scheduler_resume_at(cpu->pc);
     psx_scheduler_run(cpu);
     EXPECT_GT(s_opened, 0) << "at first Escape is the menu's";

@@ -7,8 +7,10 @@
 #include "runtime/frame/events.h"
 #include "runtime/frame/pause.h"
 #include "runtime/input/capture.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/pad_resolve.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/mods/local_mouse.h"
 #include "runtime/netplay/netplay.h"
@@ -170,7 +172,7 @@ bool has_desynced(Wait& wait) {
 // Stages the pad of the player whose devices are sent, or the other player's if that player has no pad.
 void stage_local_pad() {
     const int player = psx_netplay_input_player() == 1;
-    const bool menu_has_input = psx_host_ui_capture_active();
+    const bool menu_has_input = psx_host_ui_capture_active() || slots_are_open() || input_guard_is_holding();
     PsxNetPad pad;
     if (!pad_ext_resolve(player, menu_has_input, &pad) && !pad_ext_resolve(!player, menu_has_input, &pad)) pad = {};
     psx_netplay_normalize_pad(&pad);
@@ -187,7 +189,7 @@ void take_events(const Wait& wait) {
     while (psx_netplay_active() && SDL_PollEvent(&event)) {
         if (host_pause_event(event)) continue;
         const bool is_escape = event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE;
-        if (is_escape && wait.told != wait.began && !psx_host_ui_capture_active())
+        if (is_escape && wait.told != wait.began && !psx_host_ui_capture_active() && !slots_are_open())
             netplay_soft_exit("netplay_barrier_escape");
         else
             take_host_event(event);

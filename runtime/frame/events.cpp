@@ -24,11 +24,10 @@ bool take_device_event(const SDL_Event& event) {
 
 void take_host_event(const SDL_Event& event) {
     if (take_device_event(event)) return;
+    if (slots_are_open()) return slots_event(event);
     if (psx_local_mouse_event(event)) return;
     if (psx_host_input_sink_dispatch(&event)) return;
     if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
-    // This may be the release of the key that has opened the slots.
-    if (event.type == SDL_EVENT_KEY_UP) slots_event(event);
 }
 
 bool drain_host_events() {

@@ -37,6 +37,9 @@
 static bool host_is_paused() { return psx_host_pause_depth() > 0; }
 static void offer_to_menu(const SDL_Event& event) { psx_host_input_sink_dispatch(&event); }
 
+// In a match, the game goes on while the slots are open. Otherwise, the other players would have to wait.
+static bool slots_pause_guest() { return slots_are_open() && !psx_netplay_active(); }
+
 // --- The rewind browser ---
 
 static void rewind_event(const SDL_Event& event) {
@@ -141,7 +144,7 @@ struct PauseLoop {
 
 // The pauses are checked in this order, because one of them may lead to another one that comes later in the list.
 static const PauseLoop LOOPS[] = {
-    {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
+    {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_pause_guest, slots_event, slots_work},
     {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
     {disc_is_missing, file_wait_event, look_for_disc},    {card_is_missing, file_wait_event, look_for_card},
 };

@@ -152,8 +152,10 @@ void hotkeys_poll() {
     hotkeys_claim_buttons();
     show_menu_chord();
     show_gamepad_changes();
+    const bool wants_slots = is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down);
+    if (slots_are_open()) return slots_work(); // in a match, where the game goes on meanwhile
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
-    if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
+    if (wants_slots && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();
     poll_fast_forward();
 }

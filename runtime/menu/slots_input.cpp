@@ -27,8 +27,7 @@ static void publish() { psx_savestate_menu_set_state(savestate_menu_open, savest
 bool slots_are_open() { return savestate_menu_open; }
 
 void slots_open(u32 key, bool by_gamepad) {
-    if (psx_netplay_active() && !psx_netplay_is_host()) // all other players would have to wait for the menu
-        return host_osd_push("Save states are host-only in netplay", 1500);
+    if (psx_netplay_active() && !psx_netplay_is_host()) return host_osd_push("Save states are host-only in netplay", 1500);
     savestate_menu_open = true;
     savestate_menu_open_key = key;
     s_chord_was_down = by_gamepad;
@@ -38,9 +37,14 @@ void slots_open(u32 key, bool by_gamepad) {
     publish();
 }
 
-void slots_close() {
+static void close() {
     savestate_menu_open = false;
     publish();
+    input_guard_open();
+}
+
+void slots_close() {
+    close();
     host_osd_push("Save states closed", 800);
 }
 
@@ -60,9 +64,7 @@ void savestate_menu_submit(bool save) {
         return host_osd_push(text.c_str(), elsewhere.empty() ? 1200 : 2500);
     }
     if (!save) input_guard_open();
-    if (!(save ? savestate_request_save(slot) : savestate_request_load(slot))) return;
-    savestate_menu_open = false;
-    publish();
+    if (save ? savestate_request_save(slot) : savestate_request_load(slot)) close();
 }
 
 // --- Keys ---

@@ -10,7 +10,8 @@ void slots_open(u32 key, bool by_gamepad);
 void slots_close();
 bool slots_are_open();
 
-// While the menu is open, the host pauses the guest, passes events to slots_event(), and calls slots_work() regularly.
+// While the menu is open, the host passes events to slots_event(), and calls slots_work() regularly. It also pauses the guest,
+// except in a match.
 void slots_event(const SDL_Event& event);
 void slots_work();
 
