@@ -52,3 +52,11 @@ inline std::string sha256_text(std::string_view text) {
 bool is_utf8(const std::string& text);
 // Converts a name from another system, which may be in Latin-1. Valid UTF-8 stays as it is.
 std::string as_utf8(const std::string& text);
+
+// --- For fonts without accents ---
+// Returns the next character of a UTF-8 text, or 0 for an invalid byte.
+u32 next_character(const std::string& text, size_t& at);
+// Returns a character from U+0080 on in ASCII, such as "e" for "é". Returns " " for characters without such a spelling.
+std::string_view plain_spelling(u32 character);
+// Returns a text in ASCII, with "?" for characters without such a spelling.
+std::string as_ascii(const std::string& text);

@@ -288,6 +288,8 @@ TEST(Text, ConvertsNamesFromOtherSystemsToUtf8) {
     EXPECT_EQ(as_utf8("🐟 \xF0\x9F"), "🐟 ð\xC2\x9F"); // the last character is incomplete
 }
 
+TEST(Text, IsReadableInAscii) { EXPECT_EQ(as_ascii("Pokémon — Æsir… 魚🐟 caf\xE9"), "Pokemon - AEsir... ?? cafe"); }
+
 TEST(Toml, RefusesInputThatWouldCrashTheParser) {
     EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
     EXPECT_TRUE(parse_toml("# a\1b\n# c\n[d]", "x").contains("d"));

@@ -1,4 +1,5 @@
 // Reads the game's Shift-JIS text, and encodes translations in the same way.
+#include "common/text.h"
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
@@ -86,21 +87,6 @@ int sj_byte_order(std::span<const u8> bytes) {
 
 // --- Writing ---
 
-// Returns the next character of a UTF-8 text, or 0 for an invalid byte.
-static u32 next_code_point(const std::string& text, size_t& at) {
-    const auto byte = [&](size_t i) { return u32(u8(text[at + i])); };
-    const u32 c = byte(0);
-    const size_t length = c < 0x80 ? 1 : c >> 5 == 6 ? 2 : c >> 4 == 14 ? 3 : 0;
-    if (!length || length > text.size() - at) {
-        at++;
-        return 0;
-    }
-    u32 code = length == 1 ? c : length == 2 ? c & 0x1F : c & 0x0F;
-    for (size_t i = 1; i < length; i++) code = code << 6 | (byte(i) & 0x3F);
-    at += length;
-    return code;
-}
-
 static u16 sj_code(u32 c) {
     constexpr u32 WIDE_FIRST = 0xFF01, WIDE_LAST = 0xFF5E;
     static constexpr u16 SIGNS[] = {// from '!' to '/', ':' to '@', '[' to '_'
@@ -119,24 +105,6 @@ static u16 sj_code(u32 c) {
     return SJ_SPACE;
 }
 
-// Replaces accented letters and other European characters with plain ones, because the console's font has no accents.
-static std::string_view plain_spelling(u32 c) {
-    static constexpr struct {
-        char32_t character;
-        std::string_view spelling;
-    } SPELLINGS[] = {{U'Æ', "AE"}, {U'æ', "ae"},  {U'Œ', "OE"}, {U'œ', "oe"}, {U'Ĳ', "IJ"}, {U'ĳ', "ij"},
-                     {U'Þ', "Th"}, {U'þ', "th"},  {U'ß', "ss"}, {U'‘', "'"},  {U'’', "'"},  {U'‚', "'"},
-                     {U'“', "\""}, {U'”', "\""},  {U'„', "\""}, {U'«', "\""}, {U'»', "\""}, {U'–', "-"},
-                     {U'—', "-"},  {U'…', "..."}, {U'¡', ""},   {U'¿', ""}};
-    static constexpr std::string_view LETTERS = // from U+00C0 to U+017F
-        "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty"
-        "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlL"
-        "lLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";
-    for (const auto& row : SPELLINGS)
-        if (row.character == c) return row.spelling;
-    return c - 0xC0 < LETTERS.size() ? LETTERS.substr(c - 0xC0, 1) : " ";
-}
-
 void sj_append(std::vector<u8>& bytes, u16 code, bool low_first) {
     const u8 low = u8(code), high = u8(code >> 8);
     if (low_first || code >= CODE_RETURN)
@@ -149,7 +117,7 @@ std::vector<u16> sj_encode(const std::string& utf8) {
     constexpr u32 LAST_ASCII = 0x7F, FIRST_WIDE = 0x2E80;
     std::vector<u16> codes;
     for (size_t at = 0; at < utf8.size();) {
-        const u32 c = next_code_point(utf8, at);
+        const u32 c = next_character(utf8, at);
         if (c <= LAST_ASCII || c >= FIRST_WIDE)
             codes.push_back(sj_code(c));
         else

@@ -1,6 +1,7 @@
 #include "runtime/window/message_screen.h"
 
 #include "common/overlay_picture.h"
+#include "common/text.h"
 #include "platform/clock.h"
 #include "platform/desktop_windows.h"
 
@@ -103,7 +104,7 @@ bool message_screen_show(const std::string& title, const std::string& text, bool
     SDL_Window* window = is_wanted ? open_window(title, on_television) : nullptr;
     SDL_Renderer* renderer = window ? SDL_CreateRenderer(window, nullptr) : nullptr;
     if (renderer) {
-        wait_for_player(renderer, title, text, gamepads);
+        wait_for_player(renderer, as_ascii(title), as_ascii(text), gamepads);
         SDL_DestroyRenderer(renderer);
     }
     for (SDL_Gamepad* gamepad : gamepads)

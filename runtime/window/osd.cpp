@@ -1,5 +1,6 @@
 #include "runtime/window/osd.h"
 
+#include "common/text.h"
 #include "platform/clock.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
@@ -93,8 +94,9 @@ void redraw_text() {
         if (*text) strcat(text, "\n");
         strcat(text, line);
     }
-    break_lines(text, osd_columns(s_osd.room));
-    osd_draw_text(text, s_osd.text);
+    std::string plain = as_ascii(text);
+    break_lines(plain.data(), osd_columns(s_osd.room));
+    osd_draw_text(plain.c_str(), s_osd.text);
     s_osd.text.version++;
     s_osd.text_changed = false;
 }
