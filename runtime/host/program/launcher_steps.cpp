@@ -142,8 +142,8 @@ static std::string keep_images(Start& start) {
     const auto take = [&](PSXTovelV4::GameSettings& settings) {
         for (size_t i = 0; i < std::min(s_launcher.images.size(), std::size(settings.disc_images)); i++) {
             const fs::path image = normalize_disc_path_for_launch(s_launcher.images[i]);
-            if (!image.empty() && image != normalize_disc_path_for_launch(start.title.discs[i]))
-                settings.disc_images[i].choose(image);
+            const bool is_new = !image.empty() && image != normalize_disc_path_for_launch(start.title.discs[i]);
+            if (is_new && is_disc_of_title(start.title, image)) settings.disc_images[i].choose(image);
         }
     };
     const std::string unsaved = change_user_settings(settings_files(start), take);
