@@ -1,6 +1,7 @@
 // Tests the disc as mods change it. The drive and plugins read the changed disc, and parts of it can be kept in memory.
 #include "config/game_config.h"
 #include "runtime/disc/iso.h"
+#include "runtime/include/plugin_resident.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/resident.h"
@@ -211,7 +212,7 @@ struct DerivedDiscTest : ModDiscTest {
                        "\"\n");
         add("other", manifest_head("other") + feature("f", true) + integer_option("f", "n", 0, 9, option));
         EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
-        EXPECT_TRUE(mod_runtime_catalog().set_enabled("big", true, &error)) << error;
+        EXPECT_TRUE(mods().change_catalog().set_enabled("big", true, &error)) << error;
         return mod_runtime_commit(disc, &error, true);
     }
     static std::string image_data() { return read_all(mod_runtime_effective_disc_path().replace_extension(".bin")); }
@@ -276,12 +277,14 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndReused) {
     for (int i = 0; i < 5; i++) folder.write("packs/photos" + std::to_string(i) + ".pack", "mine");
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 1}), "aa"));
     const PSXResidentFile files[] = {{FILE_NAME, 0}, {"SYSTEM.CNF", 1}};
-    PSXResidentSpec spec;
+    PSXResidentSpec spec = {};
+    spec.struct_size = sizeof spec;
     spec.title = "test", spec.format = "1";
     spec.files = files, spec.file_count = 2;
     spec.derive = derive;
     for (const char* state : {"prepared", "verified", "prepared"}) {
-        const std::unique_ptr<PSXResidentPack> pack(psx_resident_prepare(&spec));
+        const std::unique_ptr<PSXResidentPack, decltype(&psx_resident_release)> pack(psx_resident_prepare(&spec),
+                                                                                     psx_resident_release);
         ASSERT_NE(pack, nullptr) << psx_resident_status_json();
         EXPECT_NE(psx_resident_status_json().find("\"state\":\"" + std::string(state) + "\""), std::string::npos);
         EXPECT_EQ(psx_resident_modified_files(pack.get()), 1u);

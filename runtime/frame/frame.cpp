@@ -19,6 +19,7 @@
 #include "runtime/frame/pause.h"
 #include "runtime/frame/work_reports.h"
 #include "runtime/gpu/display.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/input/input.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/menu/disc_tray.h"

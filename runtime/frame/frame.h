@@ -5,8 +5,5 @@
 // Runs the host's frame. Pass this function to gpu_set_vblank_callback().
 void sdl_vblank_present();
 
-// Registers a function that is called in every frame, before its picture is shown, until the program ends. For mods.
-void mod_register_frame_hook(void (*hook)());
-
 // Resets pacing, reports and presentation. Call when a session begins, after a pause, and after a savestate was loaded.
 void present_session_reset();

@@ -20,6 +20,7 @@
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/plugin_motion.h"
 #include "runtime/include/plugin_pictures.h"
+#include "runtime/include/plugin_resident.h"
 #include "runtime/include/plugin_widescreen.h"
 
 /* Many structs start with their size, which tells versions apart. In C++, the fields have the defaults given here. In C, the
@@ -46,6 +47,10 @@ int psx_mod_register_vblank_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_pcm_plugin(const char* id, ModPcmFn callback);
 /* The callback is called after a savestate was loaded. */
 int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback);
+/* Registers a function that is called in every frame, before its picture is shown, until the program ends. It doesn't belong to
+ * a mod, so players can't turn it off. */
+void mod_register_frame_hook(void (*hook)(void));
+/* Plugins in C++ can also work out a package's patches, and make resources from the player's files (mods/providers.h). */
 
 /* --- Hooks in guest code --- */
 typedef void (*ModFunctionEntryFn)(CPUState* cpu, u32 address);
@@ -166,8 +171,7 @@ typedef struct PsxModCddaTrackSpec {
     u32 image_track;      /* 0 with a resource */
 } PsxModCddaTrackSpec;
 int psx_mod_append_cdda_tracks(const PsxModCddaTrackSpec* rows, u32 count, u32* starts, u32* counts);
-/* Finds a file on the disc. Either slash separates folders. Plugins in C++ can keep files in memory
- * (runtime/mods/resident.h). */
+/* Finds a file on the disc. Either slash separates folders. To keep files in memory, see plugin_resident.h. */
 int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size);
 /* Reads a file on the disc. To get only its size, pass null and a `capacity` of 0. */
 int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);

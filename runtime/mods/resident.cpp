@@ -1,4 +1,4 @@
-#include "runtime/mods/resident_local.h"
+#include "runtime/mods/resident.h"
 
 #include "common/json.h"
 #include "common/ring.h"
@@ -10,6 +10,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/resident_local.h"
 
 #include <algorithm>
 #include <cstring>
@@ -202,6 +203,8 @@ PSXResidentPack* psx_resident_prepare(const PSXResidentSpec* spec) {
     s_status.bytes = pack->payload.size();
     return pack.release();
 }
+
+void psx_resident_release(PSXResidentPack* pack) { delete pack; }
 
 // --- What is in a pack ---
 

@@ -1,9 +1,34 @@
-// Stores resident packs as files in the player's folder.
+// What a resident pack consists of, and its file in the player's folder.
 #pragma once
 
-#include "runtime/mods/resident.h"
+#include "runtime/include/plugin_resident.h"
 
 #include <filesystem>
+#include <string>
+#include <vector>
+
+struct PSXResidentPack {
+    struct File {
+        u32 sector, size, rounded; // `rounded`: the size rounded up to whole sectors
+        u32 is_stock, blob;
+    };
+    struct Derived {
+        u32 first, second;
+        u8 key[16];
+        u32 blob;
+    };
+    struct Blob {
+        u64 offset;
+        u32 size;
+        u8 sha256[32];
+    };
+    std::vector<u8> payload;
+    std::vector<File> files; // in the order of PSXResidentSpec::files
+    std::vector<Derived> derived;
+    std::vector<Blob> blobs;
+    std::vector<u32> by_sector; // indexes of `files`, sorted by sector
+    u32 modified = 0;           // number of files that differ from the original disc
+};
 
 inline constexpr u64 LARGEST_PACK = u64(1) << 30;
 

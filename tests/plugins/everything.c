@@ -23,6 +23,7 @@ static void call_everything(void) {
     psx_mod_register_function_entry_plugin("none", 0, NULL);
     psx_mod_register_function_filter_plugin("none", 0, NULL);
     psx_mod_finish_function(NULL);
+    mod_register_frame_hook(NULL);
     psx_mod_register_guest_function_plugin("none", 0, NULL);
     psx_mod_register_instruction_plugin("none", 0, 0, NULL);
     psx_mod_register_memory_address_plugin("none", 0, 0, NULL);
@@ -219,6 +220,19 @@ static void call_everything(void) {
     psx_projection_replay_begin(NULL, 0);
     psx_projection_replay_end(NULL);
     psx_projection_stats(NULL, NULL);
+    psx_resident_release(psx_resident_prepare(NULL));
+    psx_resident_source(NULL);
+    psx_resident_emit(NULL, NULL, 0, 0, 0, NULL);
+    psx_resident_file_count(NULL);
+    psx_resident_file(NULL, 0, NULL, NULL);
+    psx_resident_file_lba(NULL, 0);
+    psx_resident_file_stock(NULL, 0);
+    psx_resident_modified_files(NULL);
+    psx_resident_find_lba(NULL, 0, 0, NULL);
+    psx_resident_derived_count(NULL);
+    psx_resident_derived(NULL, 0, NULL, NULL, NULL, NULL);
+    psx_resident_guest_ranges_match(NULL, 0, 0, 0, 0);
+    psx_resident_record("none", 0, 0, 0, 0);
     psx_mod_openxr_enable(0);
     psx_mod_openxr_surface(NULL);
     psx_mod_openxr_input(NULL);
