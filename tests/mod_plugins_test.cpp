@@ -126,7 +126,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     psx_mod_immediate_set_sites(nullptr, 0);
 
     // Changes that the player makes during the session are saved in their own selection.
-    EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));
+    EXPECT_FALSE(mods().catalog().feature_enabled("changes", "f"));
     EXPECT_TRUE(psx_mod_feature_enable("looks", "f", 0));
     EXPECT_TRUE(psx_mod_save_selection());
     manager.scan(&error);
@@ -134,7 +134,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_TRUE(manager.feature_enabled("changes", "f"));
     EXPECT_FALSE(manager.feature_enabled("looks", "f"));
     mod_runtime_end_netplay();
-    EXPECT_TRUE(mod_runtime_catalog().feature_enabled("changes", "f"));
+    EXPECT_TRUE(mods().catalog().feature_enabled("changes", "f"));
 }
 
 TEST_F(ModPluginsTest, HookOnlyTheExpectedInstructions) {

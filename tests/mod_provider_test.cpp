@@ -337,5 +337,5 @@ TEST_F(ModProviderTest, PlansAreComparedByFingerprintWithoutALobby) {
                          mod_runtime_fingerprint().substr(0, 16) + ")");
     mod_runtime_end_netplay();
     EXPECT_EQ(mod_runtime_session_plan_fp(), "");
-    EXPECT_TRUE(mod_runtime_catalog().feature_enabled("a", "f"));
+    EXPECT_TRUE(mods().catalog().feature_enabled("a", "f"));
 }

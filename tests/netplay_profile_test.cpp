@@ -53,7 +53,7 @@ struct NetplayProfile : testing::Test, ModsFolder {
 TEST_F(NetplayProfile, TakesItsOptionsFromTheHost) {
     std::string usual, fast;
     ASSERT_TRUE(mod_runtime_netplay_settings_fingerprint(usual, &error)) << error;
-    ASSERT_TRUE(mod_runtime_catalog().set_feature_option("duel", "rules", "speed", "9", &error)) << error;
+    ASSERT_TRUE(mods().change_catalog().set_feature_option("duel", "rules", "speed", "9", &error)) << error;
     ASSERT_TRUE(mod_runtime_netplay_settings_fingerprint(fast, &error)) << error;
     EXPECT_NE(usual, fast);
 

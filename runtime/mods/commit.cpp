@@ -222,7 +222,7 @@ bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error, 
         const ModProgress* before = s_progress;
         ~Restore() { s_progress = before; }
     } restore;
-    s_progress = &progress;
+    s_progress = progress ? &progress : nullptr;
     return mod_runtime_commit(disc, error, true);
 }
 

@@ -137,7 +137,7 @@ int provider_feature_set_quick(void*, const char* package, const char* feature, 
 int provider_commit(void*, const char* game) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::provider_commit);
     drives_may_sleep(true);
-    timing.ok = attempt([&](std::string& error) { return mod_runtime_commit(game ? game : "", &error, true); });
+    timing.ok = attempt([&](std::string& error) { return mod_runtime_prepare_for_launcher(game ? game : "", &error, {}); });
     drives_may_sleep(false);
     return timing.ok;
 }

@@ -170,7 +170,6 @@ void mod_runtime_set_apply_address(u32 address) {
 
 // --- Asking ---
 
-ModPackageManager& mod_runtime_catalog() { return mods().change_catalog(); }
 const std::string& mod_runtime_unsaved() { return mods().unsaved; }
 std::string mod_runtime_fingerprint() { return mods().plan.fingerprint; }
 fs::path mod_runtime_effective_disc_path() { return mods().effective_disc; }

@@ -22,7 +22,6 @@
 namespace PSXTovelV4 {
 
 struct GameConfig;
-class ModPackageManager;
 
 // --- Start-up ---
 // Reads the mods folder and the selection. When the guest reaches `apply_address`, its program is completely in memory, and the
@@ -43,8 +42,8 @@ bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, b
 bool mod_runtime_is_committed(const std::filesystem::path& disc);
 // Returns why the selection couldn't be saved, or "" if it was saved.
 const std::string& mod_runtime_unsaved();
-// Does the work of mod_runtime_commit() for the launcher. `progress` receives a text and a fraction, which is negative if it
-// isn't known. If it returns false, the commit is canceled.
+// Does the work of mod_runtime_commit() for a launcher. `progress` may be empty. It receives a text and a fraction, which is
+// negative if it isn't known. If it returns false, the commit is canceled.
 using ModProgress = std::function<bool(float, const std::string&)>;
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error, const ModProgress& progress);
 bool mod_runtime_prepare_resources(const std::filesystem::path& disc, std::string* error);
@@ -54,7 +53,6 @@ const char* mod_runtime_activation_error(); // null if there was no error
 void mod_runtime_enable_disc_patches();
 
 // --- Asking ---
-ModPackageManager& mod_runtime_catalog();                // edits take effect with the next commit
 std::string mod_runtime_fingerprint();                   // fingerprint of the committed plan
 std::string mod_runtime_with_names(std::string text);    // replaces ids with names, for messages to the player
 std::filesystem::path mod_runtime_effective_disc_path(); // empty for the player's own disc
