@@ -242,7 +242,7 @@ TEST_F(Packs, DumpedTexturesCanBeReplaced) {
 
 // Many games keep textures in the last columns of VRAM, where texture pages with more than 16 colors have no room.
 TEST_F(Packs, TexturesAreFoundInPagesThatExtendBeyondVram) {
-    std::ofstream(folder / "config.yaml") << "DumpC16Textures: true\n";
+    std::ofstream(folder / "config.yaml") << "DumpC16Textures: true\nDumpTexturePages: true\n";
     for (const u8 mode : {1, 2}) {
         HdTextureDrawQuery last_page = {960, 0, mode, 0, 31, 0, 31, 0, 480, vram.data()};
         for (const bool painted : {false, true}) {

@@ -112,12 +112,15 @@ bool DuckTexturePack::dump_draw(const HdTextureDrawQuery& q, bool semi) {
     const std::optional<VramRect> area = duck_texture_query_area(q);
     if (!area) return false;
     const bool wanted = q.mode != 2 || options_.DumpC16Textures;
+    // A page that extends beyond VRAM has no name, so its textures are dumped as uploads.
+    const bool by_page =
+        options_.DumpTexturePages && ALL_VRAM.has(vram_rect(q.page_x, q.page_y, 256 / q.texels_per_word(), 256));
     bool is_new = false;
     uploads_.each_upload(*area, [&](UploadTracker::Source& source, const UploadTracker::Piece& piece) {
         source.used = true;
-        if (wanted && !options_.DumpTexturePages) is_new |= uploads_.record(source, area->clipped(piece.area), q, semi);
+        if (wanted && !by_page) is_new |= uploads_.record(source, area->clipped(piece.area), q, semi);
     });
-    if (UploadTracker::Source* page = wanted && options_.DumpTexturePages ? uploads_.page_of(q) : nullptr)
+    if (UploadTracker::Source* page = wanted && by_page ? uploads_.page_of(q) : nullptr)
         is_new = uploads_.record(*page, *area, q, semi);
     constexpr u32 DRAWS_BETWEEN_LOOKS = 256;
     if (++draws_ % DRAWS_BETWEEN_LOOKS) return is_new;

@@ -142,7 +142,7 @@ void UploadTracker::end_copy(const u16* vram) {
 
 UploadTracker::Source* UploadTracker::page_of(const HdTextureDrawQuery& q) {
     const VramRect page = vram_rect(q.page_x, q.page_y, 256 / q.texels_per_word(), 256), palette = duck_texture_palette_area(q);
-    if (!ALL_VRAM.has(page) || (q.mode < 2 && !palette.valid())) return nullptr;
+    if (q.mode < 2 && !palette.valid()) return nullptr;
     for (u64 number : held_.index.under(std::array{vram_rect(page.x0, page.y0, 1, 1)})) {
         Source& known = held_.sources.at(number);
         if (known.is_page && known.mode == q.mode && known.area == page && known.palette == palette) return &known;
