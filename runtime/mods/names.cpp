@@ -34,7 +34,7 @@ static void explain_wrong_disc(std::string& text) {
 
 // Rewrites "A collides at main_exe:0x80010000-0x80010001 with B". The address is of no use to players.
 static void explain_conflict(std::string& text) {
-    for (const std::string reason : {" collides at ", " has an incompatible guard at "})
+    for (const std::string reason : {" collides at ", " has an incompatible guard at ", " conflicts with "})
         for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {
             const size_t other = text.find(" with ", at);
             if (other == std::string::npos) break;
