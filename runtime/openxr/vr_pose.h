@@ -1,4 +1,5 @@
-// Converts the pose of a head for the guest's camera. A headset's axes point right, up and back. The guest's point right, down
+// Converts the pose of a head for the guest's camera. This program has no headset. The functions are for code that connects one,
+// to answer psx_mod_openxr_view (runtime/include/plugin_pictures.h), for example. A headset's axes point right, up and back. The guest's point right, down
 // and forward.
 #pragma once
 
