@@ -53,15 +53,13 @@ bool native_wide_projective_draw() {
     const GpuBackendExtras* const extras = gr_extras();
     if (!ws_has_source() || !extras || !extras->draws_projected()) return false;
     if (in_scope) psx_mod_counter_add("vr.projective.packet", 1);
-    GpuState& g = g_gpu;
+    const GpuState& g = g_gpu;
     const int count = g.gp0_cmd_buf[0] >> 27 & 1 ? 4 : 3;
     Corner c[4];
     if (!read_corners(c, count, in_scope)) return false;
     if (!in_scope && std::none_of(c, c + count, [](const Corner& corner) { return corner.is_beyond; })) return false;
     if (in_scope) psx_mod_counter_add("vr.projective.draw", 1);
 
-    const bool shaded = g.gp0_cmd_buf[0] >> 28 & 1;
-    g.set_texpage(g.gp0_cmd_buf[shaded ? 5 : 4] >> 16);
     GpuShape shape = gpu_shape(GpuShape::TRIANGLE, g.gp0_cmd_buf);
     shape.perspective = in_scope || gpu_texture_correction_enabled();
     const auto draw = [&](int i, int j, int k) {
