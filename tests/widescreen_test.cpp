@@ -336,13 +336,13 @@ TEST_F(Widescreen, OnlyTheWidePictureHasTheHudAtItsEdge) {
 
 TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
     constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // a page at 320, 0 with 15-bit colors
-    constexpr u32 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};
+    constexpr u16 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};
     for (const i32 num : {16, 21}) {
         for (const int scale : {1, 4}) {
             gr_set_scale(scale);
             interrupts_set_vblank_count(interrupts_vblank_count() + 1);
             gpu_ws_configure(num, 9, 0, 0, WS_RATIO);
-            for (u32 i = 0; i < WIDTH; i++) gr_vram_write(int(320 + i), 0, u16(LETTER[i]));
+            gr_vram_transfer_in(320, 0, WIDTH, 1, LETTER);
             gr_fill_rect(0, 0, 320, 16, 0);
             const auto draw = [](std::initializer_list<u32> words) {
                 put_packet(words);
@@ -566,7 +566,7 @@ TEST_F(Widescreen, ViewShiftsWhereTheCameraCantGo) {
 TEST_F(Widescreen, PacketsOfModsMayMirrorTheirSprite) {
     gpu_ws_bg2d_set_host_arena(PACKET, 32);
     constexpr u16 WHITE = 0x7FFF;
-    gr_vram_write(512, 0, WHITE);
+    gr_vram_transfer_in(512, 0, 1, 1, &WHITE);
     gpu_write_gp0(0xE1000000 | 8 | 2 << 7); // selects a page of 15-bit texels at x = 512
     for (const u32 mark : {0x4B564247u, 0xCB564247u}) {
         const u32 y = mark >> 31 ? 40 : 20;

@@ -25,7 +25,6 @@ extern constinit const GpuBackend GL_BACKEND = {
     .draw = glb_draw,
     .render_display = glb_render_display,
     .render_display_hires = glb_render_display_hires,
-    .vram_write = glb_vram_write,
     .vram_read = glb_vram_read,
     .vram_transfer_in = glb_vram_transfer_in,
     .vram_transfer_out = glb_vram_transfer_out,
@@ -99,7 +98,7 @@ template <const char* REASON, typename Answer, typename... Args, Answer (*OPERAT
 
 // clang-format off
 #define RECORDED_OPERATIONS(X) \
-    X(RTH_FILL, fill_rect) X(RTH_COPY, copy_rect) X(RTH_SHAPE, draw) X(RTH_VRAM_WRITE, vram_write) \
+    X(RTH_FILL, fill_rect) X(RTH_COPY, copy_rect) X(RTH_SHAPE, draw) \
     X(RTH_WIDE_CONFIGURE, wide_configure) X(RTH_WIDE_VIEW, wide_set_view) X(RTH_WIDE_NO_TARGET, wide_disable_target) \
     X(RTH_WIDE_CLEAR, wide_clear) X(RTH_WIDE_CLEAR_MARGINS, wide_clear_margins) X(RTH_WIDE_FEEDBACK, wide_feedback_rect)
 // clang-format on

@@ -26,7 +26,6 @@ void glb_draw(const GpuShape& shape);
 // gl_vram.cpp
 u32 glb_render_display(u32* out, u32 pitch, int x, int y, int w, int h);
 u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h);
-void glb_vram_write(int x, int y, u16 value);
 u16 glb_vram_read(int x, int y);
 void glb_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 void glb_vram_transfer_out(int x, int y, int w, int h, u16* dst);

@@ -221,13 +221,6 @@ static void prepare_read() {
     ensure_cpu();
 }
 
-void glb_vram_write(int x, int y, u16 value) {
-    if (pass_refuses("poke", vram_rect(x, y, 1, 1))) return;
-    if (g_gl.raster_ok) depth24_upload_policy();
-    sw_vram_write(x, y, value);
-    each_part(x, y, 1, 1, up_add);
-}
-
 void glb_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     if (!src || w <= 0 || h <= 0 || pass_refuses("upload", vram_rect(x, y, w, h))) return;
     if (g_gl.raster_ok) depth24_upload_policy();

@@ -115,7 +115,6 @@ int pgxp_load_projection(u32 address, u32 word, float out[4]);
 void pgxp_mod_request(int on, int cpu, int cull);
 int pgxp_mod_requested(int* cpu, int* cull);
 int pgxp_mod_request_take(int* cpu, int* cull);
-void psx_pgxp_session_reset();
 
 struct PGXPSessionConfig {
     i32 geometry_correction, perspective_texturing, cpu_mode;

@@ -36,7 +36,6 @@ int pgxp_mod_request_take(int* cpu, int* cull) {
     s_mod_request = {};
     return on;
 }
-void psx_pgxp_session_reset() { s_mod_request = {}; }
 
 // Returns whether the variable is on, or -1 if it isn't set.
 static int from_environment(const char* name) { return env_is_set(name) ? env_on(name) : -1; }

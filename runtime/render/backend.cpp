@@ -106,10 +106,6 @@ u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
 u32 gr_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
     return s_table->render_display_hires(out, pitch, x, y, w, h);
 }
-void gr_vram_write(int x, int y, u16 value) {
-    s_table->vram_write(x, y, value);
-    if (gpu_hd_textures_active()) note_vram(TEXTURES_CHANGED, x, y, 1, 1);
-}
 u16 gr_vram_read(int x, int y) { return s_table->vram_read(x, y); }
 void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     if (!gpu_hd_textures_active()) return s_table->vram_transfer_in(x, y, w, h, src);

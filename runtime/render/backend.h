@@ -21,7 +21,6 @@ struct GpuBackend {
     // Reads the displayed area as 0xFFRRGGBB pixels. `pitch` is in bytes. Returns the number of pixels written.
     u32 (*render_display)(u32* out, u32 pitch, int x, int y, int w, int h);
     u32 (*render_display_hires)(u32* out, u32 pitch, int x, int y, int w, int h); // at the internal scale
-    void (*vram_write)(int x, int y, u16 value);
     u16 (*vram_read)(int x, int y);
     void (*vram_transfer_in)(int x, int y, int w, int h, const u16* src);
     void (*vram_transfer_out)(int x, int y, int w, int h, u16* dst);
@@ -88,7 +87,6 @@ void gr_draw(const GpuShape& shape);
 // --- Video memory and scan-out ---
 u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h);
 u32 gr_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h);
-void gr_vram_write(int x, int y, u16 value);
 u16 gr_vram_read(int x, int y);
 void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst);

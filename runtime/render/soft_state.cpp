@@ -78,7 +78,6 @@ const GpuBackend SW_BACKEND = {
     .draw = sw_draw,
     .render_display = sw_render_display,
     .render_display_hires = sw_render_display_hires,
-    .vram_write = sw_vram_write,
     .vram_read = sw_vram_read,
     .vram_transfer_in = sw_vram_transfer_in,
     .vram_transfer_out = sw_vram_transfer_out,

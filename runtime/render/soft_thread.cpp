@@ -81,7 +81,6 @@ static constexpr GpuBackend TABLE = {
     .draw = LATER<sw_draw>,
     .render_display = NOW<sw_render_display>,
     .render_display_hires = NOW<sw_render_display_hires>,
-    .vram_write = LATER<sw_vram_write>,
     .vram_read = NOW<sw_vram_read>,
     .vram_transfer_in = record_transfer,
     .vram_transfer_out = NOW<sw_vram_transfer_out>,

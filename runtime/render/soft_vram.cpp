@@ -95,12 +95,7 @@ void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask
     soft_wide_note_vram(dx, dy, w, h);
 }
 
-// --- Single pixels and transfers: stored exactly as given ---
-
-void sw_vram_write(int x, int y, u16 value) {
-    vram_row(y)[u32(x) % VRAM_W] = value;
-    written(x, y, 1, 1);
-}
+// --- Transfers: stored exactly as given ---
 
 u16 sw_vram_read(int x, int y) { return vram_row(y)[u32(x) % VRAM_W]; }
 

@@ -23,7 +23,6 @@ void sw_fill_rect(int x, int y, int w, int h, u16 value);
 void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask);
 void sw_draw(const GpuShape& shape);
 
-void sw_vram_write(int x, int y, u16 value);
 u16 sw_vram_read(int x, int y);
 void sw_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 void sw_vram_transfer_out(int x, int y, int w, int h, u16* dst);

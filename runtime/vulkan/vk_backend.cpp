@@ -31,7 +31,6 @@ extern constinit const GpuBackend VK_BACKEND = {
     .draw = vkb_draw,
     .render_display = sw_render_display,
     .render_display_hires = vkb_render_display_hires,
-    .vram_write = vkb_vram_write,
     .vram_read = sw_vram_read,
     .vram_transfer_in = vkb_vram_transfer_in,
     .vram_transfer_out = sw_vram_transfer_out,

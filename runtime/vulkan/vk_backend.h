@@ -9,7 +9,6 @@ int vkb_texture_filter();
 void vkb_draw(const GpuShape& shape);
 void vkb_fill_rect(int x, int y, int w, int h, u16 color);
 void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask);
-void vkb_vram_write(int x, int y, u16 value);
 void vkb_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 
 u32 vkb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h);

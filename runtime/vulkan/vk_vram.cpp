@@ -143,11 +143,6 @@ TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette) {
 
 // --- The table's operations ---
 
-void vkb_vram_write(int x, int y, u16 value) {
-    sw_vram_write(x, y, value);
-    each_part(x, y, 1, 1, vk_up_add);
-}
-
 void vkb_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     sw_vram_transfer_in(x, y, w, h, src);
     if (w > 0 && h > 0) each_part(x, y, w, h, vk_up_add);
