@@ -83,6 +83,24 @@ TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
     EXPECT_NE(size.find("logical_width=900\nlogical_height=700\n"), std::string::npos) << size;
 }
 
+TEST(LauncherWindow, ConvertsTheChosenRawDump) {
+    static const std::string s_converted = disc("game.cue");
+    Window window;
+    window.info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* out) {
+        verify_disc(path, out);
+        out->is_raw_dump = path != s_converted;
+        if (out->is_raw_dump) out->verdict = DISC_VERDICT_REJECTED;
+        return 1;
+    };
+    window.info.prepare_disc = [](const char*, char* out, size_t size, char*, size_t) {
+        copy_text(out, size, s_converted.c_str());
+        return 1;
+    };
+    const char* script = "wait:5; press:Convert 2448-byte dump…; wait:3; idle; wait:5; press:PLAY; wait:20; quit";
+    EXPECT_EQ(window.play(script, disc("dump.img").c_str()), LAUNCHER_PLAY);
+    EXPECT_EQ(window.path, s_converted);
+}
+
 TEST(LauncherWindow, WorksWithoutAMouse) {
     Window window;
     for (const char* script :

@@ -224,8 +224,12 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
 // Draws the button that converts a raw dump, which can't be played as it is.
 static void draw_conversion(LauncherModel* model, float width) {
     if (!model->info.prepare_disc || (model->disc_checked && !model->disc.is_raw_dump)) return;
-    if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
-        request_dump_picker(model, false, launcher_model_start_convert_dump);
+    if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28})) {
+        if (model->disc_checked)
+            launcher_model_start_convert_dump(model, std::string(model->game.path).c_str());
+        else
+            request_dump_picker(model, false, launcher_model_start_convert_dump);
+    }
     tooltip("Creates a disc image from a raw dump with 2448 bytes per sector. The dump isn't changed.");
 }
 
