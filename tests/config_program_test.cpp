@@ -61,16 +61,20 @@ TEST(ProgramConfig, ThePlayersSettingsOverrideTheTitles) {
 
 TEST(ProgramConfig, TheTitlesPatchesReplaceInstructions) {
     const Installed program;
-    // Returns whether the guest still prints its text. It doesn't if the patch replaces its first instruction with jr ra.
-    const auto says_hello = [&](const std::string& expected) {
+    // The patch replaces the guest's first instruction with jr ra, so the guest ends before it prints its text.
+    const auto run_with = [&](const std::string& expected) {
         program.describe("patch = [{id = 'ends', address = '80010000', expected = '" + expected +
                          "', replacement = '3E00008'}]");
-        return program.run().output.find("hello, world") != std::string::npos;
+        return program.run().output;
     };
     char first[9];
     snprintf(first, sizeof first, "%08X", load_le32(&read_all(program.folder.path / "HELLO.EXE")[0x800]));
-    EXPECT_TRUE(says_hello("0")) << "other code is there";
-    EXPECT_FALSE(says_hello(first));
+    const std::string wrong = run_with("5"), right = run_with(first);
+    EXPECT_NE(wrong.find("hello, world"), std::string::npos);
+    EXPECT_NE(wrong.find(std::string("game.toml expects 00000005 at 0x80010000, but the game's program has ") + first),
+              std::string::npos);
+    EXPECT_EQ(right.find("hello, world"), std::string::npos);
+    EXPECT_EQ(right.find("game.toml expects"), std::string::npos);
 }
 
 TEST(ProgramConfig, BrokenSettingsAreSetAside) {

@@ -1,6 +1,7 @@
 // Finds and reads the title's description, game.toml, and passes it to the modules that use it.
 #include "runtime/host/program/start_steps.h"
 
+#include "common/bytes.h"
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/names.h"
@@ -19,14 +20,17 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/spu/spu_shadow.h"
+#include "runtime/disc/exe_file.h"
 #include "runtime/frame/loading.h"
 #include "runtime/gte/gte.h"
 #include "runtime/hooks/draw_distance.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/hooks/vsync_query.h"
 #include "runtime/host/program/regional.h"
+#include "runtime/include/console.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/media/bios_choice.h"
+#include "runtime/media/boot_program.h"
 #include "runtime/media/disc_choice.h"
 #include "runtime/menu/shared_settings.h"
 #include "runtime/mods/immediates.h"
@@ -35,6 +39,8 @@
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
+#include <map>
+#include <set>
 
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
@@ -238,6 +244,38 @@ static void apply_patches(const GameConfig& title) {
     for (PSXTovelV4::TovelilerPatch& patch : s_patches) site_add(patch.address, replace_instruction, &patch);
 }
 
+// Tells the title's author if the game's program has other instructions than game.toml expects, because nothing happens there.
+// A place may have one row for each edition of the game.
+static void check_instructions(const GameConfig& title) {
+    std::map<u32, std::set<u32>> expected; // instructions by address
+    const auto expect = [&](u32 address, u32 word) { expected[physical_address(address)].insert(word); };
+    const auto expect_rows = [&](const auto&... lists) {
+        const auto expect_list = [&](const auto& rows) {
+            for (const auto& row : rows) expect(row.address, row.expected);
+        };
+        (expect_list(lists), ...);
+    };
+    expect_rows(title.patches, title.draw_distance_clamps, title.mod_immediate_sites, title.ws_signed_x_bound,
+                title.ws_cull_masked_reject, title.ws_cull_packed_x, title.ws_cull_keep, title.ws_cull_scale,
+                title.ws_cull_angle, title.ws_cull_aspect_cone_sites);
+    for (const PSXTovelV4::WidescreenSxyCullSite& face : title.ws_cull_sxy) {
+        for (size_t i = 0; i < face.fold_addresses.size(); i++) expect(face.fold_addresses[i], face.fold_expected[i]);
+        expect(face.consumer_address, face.consumer_expected);
+    }
+    if (expected.empty()) return;
+
+    const std::vector<u8> program = read_boot_program(boot_program());
+    const u32 start = physical_address(boot_program().load_address);
+    for (const auto& [address, words] : expected) {
+        const u64 at = u64(address - start) + EXE_HEADER_BYTES;
+        if (address < start || at + 4 > program.size()) continue; // loaded later
+        const u32 found = load_le32(&program[at]);
+        if (!words.contains(found))
+            log_warn("game.toml expects %08X at 0x%08X, but the game's program has %08X", *words.begin(), address | 0x80000000,
+                     found);
+    }
+}
+
 int apply_title(Start& start) {
     projection_set_fov_scale(start.settings.fov_scale);
     const GameConfig& title = title_for(start.title, start.disc);
@@ -249,5 +287,6 @@ int apply_title(Start& start) {
     apply_movies(title);
     apply_code_sites(title);
     apply_patches(title);
+    check_instructions(title);
     return GO_ON;
 }
