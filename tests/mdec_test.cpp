@@ -59,12 +59,12 @@ TEST(MdecStatus, OutputBlocksInput) {
     EXPECT_EQ(status(), 0x6C04FFFFu);
     const u8 word[4] = {};
     EXPECT_EQ(mdec_dma_write_words(word, 1), 0u);
-    EXPECT_FALSE(mdec_dma_write_ready());
+    EXPECT_EQ(mdec_dma_write_run(), 0u);
     for (int i = 0; i < 192; i++) {
-        EXPECT_TRUE(mdec_dma_read_ready());
+        EXPECT_EQ(mdec_dma_read_run(), 192u - u32(i));
         EXPECT_EQ(mdec_read(DATA), 0x80808080u);
     }
-    EXPECT_FALSE(mdec_dma_read_ready());
+    EXPECT_EQ(mdec_dma_read_run(), 0u);
     EXPECT_EQ(status(), 0x9404FFFFu);
     EXPECT_EQ(mdec_read(DATA), 0u); // there is no data
 }
@@ -121,7 +121,7 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
     std::vector<u16> five = flat_macroblock(0, 0, 0);
     five.resize(10);
     send(DECODE_24, five);
-    EXPECT_FALSE(mdec_dma_read_ready());
+    EXPECT_EQ(mdec_dma_read_run(), 0u);
     EXPECT_EQ(mdec_report().result, 7u);
 }
 
@@ -215,7 +215,7 @@ TEST(MdecPictures, ReachTheProcessorInBlocksOfEightByEight) {
         std::vector<u8> fetched(blocks.size());
         for (size_t at = 0; at < fetched.size(); at += 4) store_le32(&fetched[at], mdec_read(DATA));
         EXPECT_TRUE(fetched == blocks) << std::hex << command;
-        EXPECT_FALSE(mdec_dma_read_ready());
+        EXPECT_EQ(mdec_dma_read_run(), 0u);
     }
 }
 

@@ -107,7 +107,7 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
 // Lets the devices run with whatever a loaded state has put into them. Nothing is drawn, because the program ends on purpose if
 // the GPU receives garbage.
 inline void let_devices_work() {
-    dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
+    dma_write_masked(0x1F8010F0, 0, 0x800);
     for (int i = 0; i < 4; i++) {
         psx_advance_cycles(40000);
         psx_read_word(0x1F801810);

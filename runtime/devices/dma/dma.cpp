@@ -285,8 +285,6 @@ u32 dma_read(u32 address) {
     return 0;
 }
 
-void dma_write(u32 address, u32 value) { dma_write_masked(address, value, ~0u); }
-
 void dma_write_masked(u32 address, u32 value, u32 mask) {
     const auto merge = [&](u32& reg) { reg = (reg & ~mask) | (value & mask); };
     if (address == DPCR) return write_dpcr(value, mask);

@@ -5,9 +5,8 @@
 
 void dma_init();
 
-// Registers 0x1F801080 to 0x1F8010FF. dma_write_masked only replaces the bits in the mask.
+// Registers 0x1F801080 to 0x1F8010FF. Writing only replaces the bits in the mask.
 u32 dma_read(u32 address);
-void dma_write(u32 address, u32 value);
 void dma_write_masked(u32 address, u32 value, u32 mask);
 u32 dma_get_dicr();
 u32 dma_get_dpcr();

@@ -151,8 +151,6 @@ void mdec_write(u32 address, u32 value) {
 
 // --- Input ---
 
-bool mdec_dma_write_ready() { return !output_waiting(); }
-
 u32 mdec_dma_write_run() {
     if (output_waiting()) return 0;
     return collecting() ? words_missing() : 1;
@@ -183,8 +181,6 @@ u32 mdec_dma_write_words(const u8* words, u32 count) {
 }
 
 // --- Output ---
-
-bool mdec_dma_read_ready() { return output_waiting(); }
 
 u32 mdec_dma_read_run() { return (g_mdec.out_len - g_mdec.out_pos + 3) / 4; }
 

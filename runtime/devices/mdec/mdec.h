@@ -12,10 +12,8 @@ void mdec_write(u32 address, u32 value);
 
 // DMA channel 0 writes words to the decoder, and channel 1 reads them. The functions for several words return how many of them
 // were accepted or delivered.
-bool mdec_dma_write_ready();
 void mdec_dma_write_word(u32 word);
 u32 mdec_dma_write_words(const u8* words, u32 count);
-bool mdec_dma_read_ready();
 u32 mdec_dma_read_word();
 u32 mdec_dma_read_words(u8* words, u32 count);
 
