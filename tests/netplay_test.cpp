@@ -2,6 +2,7 @@
 // button.
 #include "runtime/frame/admission.h"
 #include "runtime/netplay/for_layers/lobby.h"
+#include "runtime/netplay/for_layers/machine.h"
 #include "runtime/netplay/for_layers/rollback.h"
 #include "runtime/netplay/for_layers/scheduler.h"
 #include "runtime/netplay/for_layers/session.h"

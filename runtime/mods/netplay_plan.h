@@ -20,7 +20,9 @@ bool mod_runtime_commit_for_netplay(const std::filesystem::path& disc, std::stri
 // don't need to have them.
 bool mod_runtime_commit_netplay_view(const std::filesystem::path& disc, std::string* error);
 void mod_runtime_clear_for_netplay(); // turns off all mods
-void mod_runtime_end_netplay();       // restores the player's own selection
+// Restores the player's own selection. This program needn't call it, because it restarts after a session. It is for programs
+// that go on.
+void mod_runtime_end_netplay();
 
 // --- The fingerprint that all players have to share: a SHA-256 as text; empty: nothing was agreed on ---
 void mod_runtime_set_session_plan_fp(const std::string& fingerprint);

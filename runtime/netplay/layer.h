@@ -1,6 +1,6 @@
 // The interface that a session layer implements: its part of each frame, and its answers to the rest of the program. A layer
 // sets the members that it supports before start-up shows the launcher. All other members keep their defaults, which answer as
-// if there were no session. Functions that only layers call are in for_layers/.
+// if there were no session. Functions that only layers call are in for_layers/, and tests/online_program.cpp is an example.
 //
 // Each frame of a session goes through the following steps. The guest's vertical blank only notes that a frame is due. The
 // host's frame runs at the next block end outside of any handler: finish_frame ends the tick, the local pad is staged, and the
@@ -35,7 +35,8 @@ struct NetplayLayer {
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 
     // --- Start and end ---
-    // Starts a session. Returns 0 on success, a positive error code, or -1 if there is no layer.
+    // Starts a session, before the guest's first instruction. The layer has to give all machines the same memory cards
+    // (for_layers/machine.h). Returns 0 on success, a positive error code, or -1 if there is no layer.
     int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; };
     void (*shutdown)() = [] {};
     int (*is_running)() = [] { return 0; }; // true once connected, not just after start()
@@ -71,7 +72,8 @@ struct NetplayLayer {
     void (*local_view_drawn)() = [] {};
 
     // --- States that everyone saves and loads together, in poll_snap ---
-    // Called when the local player wants to save. Returns 0 if the session doesn't support that.
+    // Called when the local player wants to save or load. savestate_menu_selected() in runtime/menu/slots_input.h returns the
+    // slot. Returns 0 if the session doesn't support that.
     int (*request_save)() = [] { return 0; };
     int (*request_load)() = [] { return 0; };
     int (*in_load_barrier)() = [] { return 0; };

@@ -1,10 +1,8 @@
 // Functions about a session that only session layers call.
 #pragma once
 
-#include "config/keybinds.h" // psx_keybinds_set_session_player
 #include "runtime/netplay/for_layers/answers.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/state/savestate.h" // savestate_request_save_protocol and the functions after it
 
 extern "C" {
 // --- Setup ---
