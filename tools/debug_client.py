@@ -53,7 +53,7 @@ class Client:
             raise Refused(f"{command} has no answer")
         answer = json.loads(line)
         if "error" in answer or "err" in answer:
-            raise Refused(answer.get("error") or answer["err"])
+            raise Refused("; ".join(answer[key] for key in ("error", "err", "warning") if key in answer))
         return answer
 
     # --- Memory ---

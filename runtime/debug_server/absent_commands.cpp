@@ -97,6 +97,7 @@ void write_sound(const DebugRequest& request, DebugReply& reply) {
     char path[512];
     reply.set_ok(false);
     reply.text("err", request.text("path", path, sizeof path) ? "dump failed (bad tap/path or empty ring)" : "missing path");
+    reply.text("warning", "not recorded here; run_exe --wav records the sound");
 }
 void tell_frame_costs(const DebugRequest&, DebugReply& reply) { reply.fail("no frame_perf samples: not recorded here"); }
 void answer_nothing(const DebugRequest&, DebugReply& reply) { reply.discard(); }
