@@ -1,6 +1,6 @@
-// Converts the pose of a head for the guest's camera. This program has no headset. The functions are for code that connects one,
-// to answer psx_mod_openxr_view (runtime/include/plugin_pictures.h), for example. A headset's axes point right, up and back. The guest's point right, down
-// and forward.
+// Converts the pose of a head for the guest's camera. A headset's axes point right, up and back. The guest's point right, down
+// and forward. This program has no headset: the functions are for code that connects one, for example to answer
+// psx_mod_openxr_view (runtime/include/plugin_pictures.h).
 #pragma once
 
 #include "runtime/gte/enhancements.h"
