@@ -279,6 +279,11 @@ TEST(Program, FindsTheTitlesProgramBehindALoader) {
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_NE(result.output.find("text image guard armed (0x80010000..0x80010800, disc GAME.EXE)"), std::string::npos)
         << result.output;
+
+    ProcessStart copy; // for its translation into native code
+    copy.arguments = {fs::absolute("bin/disc_program"), "test.iso", ".", "game.toml"};
+    copy.folder = player.folder.path.string();
+    EXPECT_EQ(process_run(copy, 600000).output, "GAME.EXE\n");
 }
 
 // The folder for a game's states is the same with and without a description. It is beside the one of the built-in title.

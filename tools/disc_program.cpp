@@ -1,4 +1,4 @@
-// disc_program IMAGE FOLDER GAME_TOML: copies the program that a disc boots to a folder. Prints the program's name, then the
+// disc_program IMAGE FOLDER GAME_TOML: copies the game's program from a disc to a folder. Prints the program's name, then the
 // path of the title's list of functions, if it has one. The disc must be the one that GAME_TOML describes, as for playing.
 #include "common/text.h"
 #include "config/game_config.h"
@@ -6,7 +6,6 @@
 #include "platform/files.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
-#include "runtime/disc/iso_reader.h"
 #include "runtime/media/boot_program.h"
 #include "runtime/media/disc_choice.h"
 #include "runtime/media/owner.h"
@@ -32,15 +31,13 @@ static void check_title(const GameConfig& title, const fs::path& image, const st
 
 static std::string copy_program(const fs::path& image, const fs::path& folder, const GameConfig& title) {
     if (const DiscIdentity disc = identify_disc(image); !disc.opened) fail("{}: {}", image.string(), disc.message);
-    const BootProgram program = find_boot_program(image);
-    PS1::ISOReader disc;
-    if (program.file.empty() || !disc.Open(image)) fail("{}: this disc doesn't boot a program", image.string());
+    const BootProgram program = find_boot_program(image, title.exe_path);
+    if (program.file.empty()) fail("{}: this disc doesn't boot a program", image.string());
     const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
     check_title(title, image, name);
-    std::vector<u8> bytes(disc.GetFileSize(program.file));
-    std::string error = "it can't be read from the disc";
-    if (disc.ReadFile(program.file, bytes.data(), bytes.size()) != bytes.size() ||
-        !write_file_atomic((folder / name).string(), bytes.data(), bytes.size(), &error))
+    const std::vector<u8> bytes = read_boot_program(program);
+    std::string error = "it can't be read";
+    if (bytes.empty() || !write_file_atomic((folder / name).string(), bytes.data(), bytes.size(), &error))
         fail("{}: {}", name, error);
     return name;
 }
