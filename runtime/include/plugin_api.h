@@ -10,6 +10,8 @@
  *     }
  *     PSX_PLUGIN(lives) { psx_mod_register_vblank_plugin("my-title.lives", every_frame); }
  *
+ * `psxtovel --audit-mod-plugins mods` lists the plugins that no package in the folder `mods` names.
+ *
  * Everything is called on the emulation thread unless noted otherwise. A function that returns an int returns 0 if it
  * refuses, and has then changed nothing. In a network session whose other players don't have the plugin, it can read the
  * game, but every call that would change the game is refused. */
@@ -111,7 +113,8 @@ void psx_mod_write_code_word(u32 address, u32 word);
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length);
 /* Writes to RAM like the CD-ROM's DMA, as if the data came from the sector `lba`. */
 int psx_mod_dma_write_ram(u32 address, const u8* bytes, u32 length, i32 lba);
-/* Allocate memory that the console doesn't have. The GPU's DMA can only reach what the second function allocates. */
+/* Allocate memory that the console doesn't have. The GPU's DMA can only reach what the second function allocates. Call these
+ * while activated, because savestates can only be loaded while the same amount is allocated. */
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment);
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment);
 int psx_mod_set_main_ram_8mb(int on); /* call while activated */
@@ -159,8 +162,8 @@ void psx_mod_counter_add(const char* name, u32 delta);
 int psx_mod_counters_snapshot(const char** names, u64* values, u64* vblanks, int capacity, u64* overflow);
 
 /* --- Changing the disc --- */
-/* Appends sectors from a resource to the disc. A sector has 2336 bytes: subheader, data and error correction. Call while
- * activated. */
+/* Appends sectors from a verified resource to the disc. A sector has 2336 bytes: subheader, data and error correction. Call
+ * while activated. */
 int psx_mod_append_disc_extent(const char* resource, u64 byte_offset, u32 sectors, u32* first_sector);
 /* Each row is either a part of a resource, or an audio track of the image. Together, the rows replace the disc's audio
  * tracks. */
@@ -176,7 +179,7 @@ int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size);
 /* Reads a file on the disc. To get only its size, pass null and a `capacity` of 0. */
 int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);
 /* These functions are for games with several discs. The provider is called once per frame. It returns the disc that the game
- * wants, or 0, and sets `flags` to how the disc should be changed (runtime/menu/disc_tray.h). */
+ * wants, or 0. The disc is only changed if the provider also sets `flags` to 1. */
 int psx_mod_mounted_disc(void); /* returns the disc's number, counted from 1, or 0 if there is only one disc */
 typedef int (*PsxModDiscRequest)(u32* flags);
 int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* call while activated; null removes it */
@@ -326,9 +329,12 @@ int psx_mod_set_hd_texture_dump(int on);
 int psx_mod_reload_hd_texture_pack(void);
 /* Sets a callback that draws over each picture, under the game's menu. Null removes it.
  *
- * The callback is only called with OpenGL, possibly on another thread. The context is current and draws into the window, whose
- * size the callback gets. When psx_host_set_hud_draw_cb returns, the previous callback is no longer running. The exception is a
- * call from that callback itself, which returns 1. */
+ * The callback is only called with OpenGL, possibly on another thread. If it is set while activated, the program uses OpenGL.
+ * The context is current and draws into the window, whose size the callback gets. Get OpenGL's functions from
+ * SDL_GL_GetProcAddress (SDL3/SDL.h), because the program isn't linked with them. Leave OpenGL's state as it was.
+ *
+ * When psx_host_set_hud_draw_cb returns, the previous callback is no longer running. The exception is a call from that callback
+ * itself, which returns 1. All other calls return 0. */
 typedef void (*PsxHudDrawFn)(int width, int height, void* data);
 int psx_host_set_hud_draw_cb(PsxHudDrawFn draw, void* data);
 
@@ -368,9 +374,9 @@ void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
 void psx_mod_tag_feedback_rect(u32 node);
 int psx_mod_set_adaptive_backdrop_preload(int on); /* has no effect */
-/* The first predicate returns whether the game's 3D world is on the screen, which is then shown wide. The second one is for
- * scenes that look flat for a moment, but should keep their width. It returns 1 where such a scene begins, and 2 while it
- * continues. */
+/* The first two predicates only count if the game draws more columns (psx_ws_set_native_wide). The first one returns whether
+ * the game's 3D world is on the screen, which is then shown wide. The second one is for scenes that look flat for a moment, but
+ * should keep their width. It returns 1 where such a scene begins, and 2 while it continues. */
 void psx_mod_set_world_scene_predicate(int (*predicate)(void));
 void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
 void gpu_ws_set_native_scene_predicate(int (*predicate)(void)); /* returns whether the scene has to stay 4:3 */
