@@ -64,7 +64,7 @@ int cdrom_warm_route_stats_json(char* out, int size);
 // --- Recorded while armed ---
 struct CdTraceEntry {
     u64 sequence;
-    // R, W: a register was read or written.
+    // R, W: a register was read or written. While the guest polls the drive, repeated accesses are left out.
     // C, Q: a command was run or queued.
     // X: a second answer was canceled by a new command.
     // I, F: an interrupt was flagged, or reached the interrupt controller.
