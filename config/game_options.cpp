@@ -17,7 +17,10 @@ static GameOption read_option(const Table& row) {
         option.init_store_pc =
             parse_hex(row.get<std::string>("init_store_pc"), fmt::format("game_options '{}' init_store_pc", option.name));
     option.has_range = row.read("max", option.max);
-    if (!option.has_range) return option;
+    if (!option.has_range) {
+        if (row.has("min")) row.report_invalid("min", "used together with max");
+        return option;
+    }
     row.read("min", option.min);
     if (option.max < option.min) fail("game_options '{}' max ({}) < min ({})", option.name, option.max, option.min);
     return option;
