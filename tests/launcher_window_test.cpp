@@ -165,6 +165,13 @@ TEST(LauncherWindow, PlugsATransferPakIn) {
     EXPECT_EQ(window.settings.tpak_state[0], 1);
 }
 
+TEST(LauncherWindow, OffersAPatchForTheGame) {
+    Window window;
+    window.info.system_name = "NINTENDO 64";
+    window.info.rom_patch_offered = 1;
+    window.play("wait:5; press:Mods; wait:5; press:No patch selected; wait:3; quit", disc("game.z64").c_str());
+}
+
 TEST(LauncherWindow, EndsWithoutAGame) {
     Window window;
     EXPECT_EQ(window.play("wait:2; quit"), LAUNCHER_CLOSED);

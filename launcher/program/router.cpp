@@ -136,7 +136,8 @@ static void draw_view_buttons(LauncherModel* model) {
     const bool home = model->view == VIEW_DASHBOARD;
     const ViewButton buttons[] = {
         {"Settings", VIEW_SETTINGS, home, true},
-        {"Mods", VIEW_MODS, home && model->info.mod_provider, launcher_model_can_open_mods(model)},
+        {"Mods", VIEW_MODS, home && (model->info.mod_provider || model->info.rom_patch_offered),
+         launcher_model_can_open_mods(model)},
         {"Assist Tools", VIEW_ASSIST_TOOLS, home && model->info.assist_offered, true},
         {"Credits", VIEW_CREDITS, home && has_text(model->info.credits), true},
         {"< Back", back, !home, true},
