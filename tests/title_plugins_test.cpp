@@ -46,4 +46,13 @@ TEST(TitlePlugins, CanCallEveryFunction) {
     }
 }
 
+TEST(TitlePlugins, LearnWhatTheTitleListsWhenTheyAreActivated) {
+    const PluggedProgram program;
+    EXPECT_NE(program.run({"--headless"}).find("the title lists 0 0\n"), std::string::npos);
+    program.describe("[[draw_distance.clamp]]\naddress = '80010000'\nexpected = '24820005'\nreg = 4\nmax = 3\n"
+                     "[[mod_immediate.sites]]\naddress = '80010000'\nexpected = '24820005'\ngroup = 0\nvalues = [7]\n");
+    const std::string output = program.run({"--headless"});
+    EXPECT_NE(output.find("the title lists 1 1\n"), std::string::npos) << output;
+}
+
 } // namespace

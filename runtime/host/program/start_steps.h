@@ -88,6 +88,7 @@ int keep_game_options(Start& start);
 int translate_texts(Start& start);
 int choose_bios(Start& start);
 int translate_bios(Start& start);
+int list_code_for_mods(Start& start); // plugins are told whether the title lists what they want to change
 int activate_mods(Start& start);
 int announce_bios(Start& start);
 int choose_renderer(Start& start);

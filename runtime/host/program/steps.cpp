@@ -30,6 +30,7 @@ static constexpr StartStep STEPS[] = {
     translate_texts,
     choose_bios,
     translate_bios,
+    list_code_for_mods,
     activate_mods,
     announce_bios,
     choose_renderer,

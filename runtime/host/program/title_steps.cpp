@@ -131,7 +131,6 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     spu_shadow_set_enabled(r.spu_hq);
     if (r.spu_hq) log_info("SPU float-shadow enabled (verified-enhancement)");
     if (!title.discs.empty()) choices.disc = title.discs[0];
-    psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
     g_own_bios_allowed = r.openbios;
     psx_hle_scheduler_set_default(r.hle_scheduler);
 }
@@ -225,11 +224,6 @@ static void apply_code_sites(const GameConfig& title) {
     for (const u32 site : title.event_horizon_sites) fits &= psx_vsync_query_hle_add_event_horizon_site(site);
     for (const u32 site : title.event_horizon_extra_sites) fits &= psx_vsync_query_hle_add_extra_event_horizon_site(site);
     psx_vsync_query_hle_set_horizon_any(title.event_horizon_any);
-
-    std::vector<DrawDistanceSite> clamps;
-    for (const PSXTovelV4::DrawDistanceClamp& clamp : title.draw_distance_clamps)
-        clamps.push_back({clamp.address, clamp.expected, clamp.reg, clamp.max});
-    psx_draw_distance_set_clamp_sites(clamps.data(), i32(clamps.size()));
     if (!fits) log_error("game.toml lists too many places in the code; some are ignored");
 }
 
@@ -274,6 +268,16 @@ static void check_instructions(const GameConfig& title) {
             log_warn("game.toml expects %08X at 0x%08X, but the game's program has %08X", *words.begin(), address | 0x80000000,
                      found);
     }
+}
+
+int list_code_for_mods(Start& start) {
+    const GameConfig& title = title_for(start.title, start.disc);
+    psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
+    std::vector<DrawDistanceSite> clamps;
+    for (const PSXTovelV4::DrawDistanceClamp& clamp : title.draw_distance_clamps)
+        clamps.push_back({clamp.address, clamp.expected, clamp.reg, clamp.max});
+    psx_draw_distance_set_clamp_sites(clamps.data(), i32(clamps.size()));
+    return GO_ON;
 }
 
 int apply_title(Start& start) {
