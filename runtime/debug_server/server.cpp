@@ -121,7 +121,7 @@ static void serve_after_halt(const char* reason) {
     if (!s_server || !s_cpu) return;
     log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
                     reason, s_port);
-    while (!wants_quit() && !psx_exit_requested()) {
+    while (!wants_quit() && !psx_exit_requested() && (!g_sdl_window || drain_host_events())) {
         serve(s_cpu->pc);
         sleep_ns(PAUSE_NAP_NS);
     }
