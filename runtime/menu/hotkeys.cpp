@@ -76,7 +76,17 @@ static void show_speed(const char* ending) {
     host_osd_push(text, 900);
 }
 
+constexpr int TIP_MS = 4000; // duration of messages that tell the player what to do
+
+// Returns true in a match, in which all players have the same time. Tells the player so.
+static bool is_refused_in_match() {
+    if (!psx_netplay_active()) return false;
+    host_osd_push("Rewind and fast-forward don't work in online matches.", TIP_MS);
+    return true;
+}
+
 void fast_forward_toggle_flip() {
+    if (is_refused_in_match()) return;
     s_latched = !s_latched;
     if (s_latched)
         show_speed(" (locked)");
@@ -108,14 +118,13 @@ static void poll_fast_forward() {
     const bool pressed = is_new(held, s_held_was_down);
     if (toggled || (pressed && g_fast_forward_toggle_mode)) fast_forward_toggle_flip();
     const bool holding = held && !g_fast_forward_toggle_mode && !s_latched;
-    if (is_new(holding, s_was_on)) show_speed("");
-    g_fast_forward_speed = holding || s_latched ? manual_fast_forward_multiplier() : 0;
+    if (is_new(holding, s_was_on) && !is_refused_in_match()) show_speed("");
+    g_fast_forward_speed = (holding || s_latched) && !psx_netplay_active() ? manual_fast_forward_multiplier() : 0;
     if (g_unlimited_speed) g_fast_forward_speed = -1;
 }
 
-constexpr int TIP_MS = 4000; // duration of messages that tell the player what to do
-
 static void toggle_rewind() {
+    if (is_refused_in_match()) return;
     if (!g_rewind_enabled) return host_osd_push("Rewind is off. Turn it on in the launcher, under Mods.", TIP_MS);
     psx_rewind_toggle();
 }
