@@ -127,6 +127,7 @@ TEST_F(StateSlots, AreHandledByTheSessionLayerInNetplay) {
     EXPECT_TRUE(savestate_request_load_blob_protocol(state.data(), state.size()));
     play();
     EXPECT_EQ(psx_read_word(UNUSED), 1u);
+    EXPECT_EQ(savestate_get_status().last_slot, -1) << "it isn't in any of this player's slots";
     EXPECT_TRUE(savestate_write_slot(2, state.data(), state.size()));
     psx_write_word(UNUSED, 2);
     EXPECT_TRUE(savestate_request_load_protocol(2));

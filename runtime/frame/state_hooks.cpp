@@ -15,14 +15,16 @@
 #include "runtime/window/picture.h"
 
 #include <cstdio>
+#include <string>
 
 void psx_mod_set_rewind_blocked(int blocked) { psx_rewind_set_title_blocked(blocked != 0); }
 void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(blocked != 0); }
 
 static void psx_frontend_on_savestate_notify(bool is_load, int slot, const char* failure) {
     const char* what = is_load ? failure ? "Load failed" : "Loaded" : failure ? "Save failed" : "Saved";
+    const std::string which = slot < 0 ? "host's save state" : "slot " + std::to_string(slot + 1);
     char text[120];
-    snprintf(text, sizeof text, "%s slot %d%s%s", what, slot + 1, failure && *failure ? ": " : "", failure ? failure : "");
+    snprintf(text, sizeof text, "%s %s%s%s", what, which.c_str(), failure && *failure ? ": " : "", failure ? failure : "");
     if (!is_load && !failure) psx_savestate_menu_note_slots_changed();
     host_osd_push(text, failure ? 4000 : 2000);
 }

@@ -207,7 +207,7 @@ bool load(CPUState& cpu) {
     const std::string failure = read_slot(slot, file, state);
     if (!failure.empty()) {
         s_requests.load_failed = true;
-        finish(true, slot, failure.c_str());
+        finish(true, is_from_slot ? slot : NONE, failure.c_str());
         return false;
     }
     const double checked = milliseconds_since(start);
@@ -218,7 +218,7 @@ bool load(CPUState& cpu) {
     log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
                    milliseconds_since(start));
     s_requests.load_completed = true;
-    finish(true, slot, nullptr);
+    finish(true, is_from_slot ? slot : NONE, nullptr);
     return true;
 }
 

@@ -93,7 +93,8 @@ void savestate_get_integrity(u32* bios_checksum, u32* entry_pc); // sets the val
 // --- For the player's side ---
 // Called when a state has been saved, refused or loaded.
 struct StateHooks {
-    // Reports a result. `failure` is null for success, and "" if the reason is unknown.
+    // Reports a result. `slot` is -1 for a state from another machine. `failure` is null for success, and "" if the reason is
+    // unknown.
     void (*notify)(bool is_load, int slot, const char* failure);
     void (*refused)(bool is_load, int slot, const char* message);
     void (*loaded)();         // called before the guest continues
