@@ -29,24 +29,28 @@ static std::vector<std::string_view> broken(std::string_view text, size_t room) 
     return lines;
 }
 
-static void draw_message(OverlayPicture& picture, int width, const std::string& title, const std::string& text) {
+// Draws the message into a picture of this size. Returns false if the text is too long for it.
+static bool draw_message(OverlayPicture& picture, int width, int height, const std::string& title, const std::string& text) {
     constexpr u32 BACKGROUND = 0xFF101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, TITLE = 0xFFFFC040;
-    draw::clear(picture, width, LINES, BACKGROUND);
+    draw::clear(picture, width, height, BACKGROUND);
     draw::text(picture, MARGIN, MARGIN, SCALE, TITLE, title);
+    draw::text(picture, MARGIN, height - MARGIN - LINE, SCALE, GRAY, "PRESS ANY BUTTON");
     int y = MARGIN + 2 * LINE;
     for (const std::string_view line : broken(text, size_t((width - 2 * MARGIN) / LETTER))) {
-        if (y > LINES - MARGIN - 3 * LINE) break;
+        if (y > height - MARGIN - 3 * LINE) return false;
         draw::text(picture, MARGIN, y, SCALE, WHITE, line);
         y += LINE;
     }
-    draw::text(picture, MARGIN, LINES - MARGIN - LINE, SCALE, GRAY, "PRESS ANY BUTTON");
+    return true;
 }
 
 static void show(SDL_Renderer* renderer, const std::string& title, const std::string& text) {
     int w = 0, h = 0;
     SDL_GetRenderOutputSize(renderer, &w, &h);
     OverlayPicture picture;
-    draw_message(picture, std::max(LINES * w / std::max(h, 1), LINES), title, text);
+    // Letters get smaller for long texts, down to a fourth of their usual size.
+    for (int lines = LINES; lines <= 4 * LINES; lines += LINES / 4)
+        if (draw_message(picture, std::max(lines * w / std::max(h, 1), lines), lines, title, text)) break;
     SDL_Texture* texture =
         SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, picture.width, picture.height);
     if (texture) SDL_UpdateTexture(texture, nullptr, picture.pixels.data(), picture.width * 4);
