@@ -148,6 +148,7 @@ void psx_mod_set_savestate_blocked(int blocked);
 int psx_mod_set_immediate_selector(u32 group, u32 selector);
 u32 psx_mod_immediate_selector(u32 group);
 u32 psx_mod_immediate_select(u32 group); /* the same as psx_mod_immediate_selector */
+int psx_mod_immediate_site_count(void);  /* returns the number of instructions in all groups */
 
 /* --- Commands: by name, for the debug server; on any thread --- */
 typedef int (*ModCommandFn)(const char* arguments, char* reply, int reply_size);

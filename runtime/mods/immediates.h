@@ -13,7 +13,6 @@ struct ModImmediateSite;
 }
 // Sets the title's instructions. Leaves out invalid ones, and returns the number of those that are kept.
 int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int count);
-int psx_mod_immediate_site_count();
 void psx_mod_immediate_reset(); // restores the game's own values
 void psx_mod_immediate_begin_activation();
 void psx_mod_immediate_end_activation(); // puts the selected values into effect

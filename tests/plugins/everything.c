@@ -65,6 +65,7 @@ static void call_everything(void) {
     psx_mod_set_immediate_selector(0, 0);
     psx_mod_immediate_selector(0);
     psx_mod_immediate_select(0);
+    psx_mod_immediate_site_count();
     psx_mod_register_command("none", NULL);
     psx_mod_run_command("none", "none", text, sizeof text);
     psx_mod_counter_add("none", 0);
