@@ -7,8 +7,6 @@
 
 extern std::atomic<bool> g_pause_in_menu; // the player's setting
 const PsxMenuProvider* tovel_ui_psx_menu_provider();
-// Passes a command of launcher/runtime_ui.h to the menu. UI_MENU opens or closes it.
-void tovel_ui_psx_menu_input(u32 command);
 void tovel_ui_psx_menu_show_status(const char* text); // shows a text in the bottom line if the menu is open
 // Returns the menu's picture for a window of this size, with pixels as 0xAARRGGBB. The game is visible through it. Returns
 // false if the menu is closed.

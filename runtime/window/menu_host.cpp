@@ -39,10 +39,10 @@ u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, con
 
 static const PsxMenuProvider* s_provider;
 
-bool psx_menu_set_provider(const PsxMenuProvider* provider) {
-    if (provider && provider->version != 1) return false;
+int psx_menu_set_provider(const PsxMenuProvider* provider) {
+    if (provider && provider->version != 1) return 0;
     s_provider = provider;
-    return true;
+    return 1;
 }
 const PsxMenuProvider* psx_menu_provider() { return s_provider; }
 
@@ -53,10 +53,10 @@ static const char* s_reasons[MAX_REASONS];
 static int s_depth;
 static bool (*s_refuses)(const char* reason);
 
-bool psx_host_pause_push(const char* reason) {
-    if ((s_refuses && s_refuses(reason)) || s_depth == MAX_REASONS) return false;
+int psx_host_pause_push(const char* reason) {
+    if ((s_refuses && s_refuses(reason)) || s_depth == MAX_REASONS) return 0;
     s_reasons[s_depth++] = reason ? reason : "host";
-    return true;
+    return 1;
 }
 void psx_host_pause_pop() {
     if (s_depth > 0) s_depth--;
