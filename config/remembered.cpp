@@ -29,8 +29,9 @@ void remember_paths(const fs::path& name, const std::vector<fs::path>& paths, co
         const fs::path full = path.empty() ? path : PSXTovelV4::host_absolute(path, ignored);
         lines += PSXTovelV4::relative_to_folder(full, folder).generic_string() + "\n";
     }
-    if (read_text_file(file, before, LONGEST) != FileRead::ok || before != lines)
-        write_file_atomic(file, lines.data(), lines.size());
+    if (read_text_file(file, before, LONGEST) == FileRead::ok && before == lines) return;
+    fs::create_directories(file.parent_path(), ignored); // the first game with settings of its own needs a new folder
+    write_file_atomic(file, lines.data(), lines.size());
 }
 
 std::vector<fs::path> setup_folders(const fs::path& built_program) {

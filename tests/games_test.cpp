@@ -115,12 +115,13 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     folder.write("settings.toml", "[disc]\npath = '" + bravo.string() + "'\nselected = 2\n");
     EXPECT_EQ(chosen_disc(start(of_alpha)), alpha);
     const fs::path elsewhere = folder.path / "elsewhere.iso";
-    for (const std::string& description : {of_alpha, of_bravo}) {
+    for (const std::string& description : {of_bravo, of_alpha}) {
         const fs::path own = fs::path(description).replace_filename("disc.iso");
         fs::rename(own, elsewhere);
-        const Start lost = start(description);
+        Start lost = start(description);
         EXPECT_EQ(chosen_disc(lost), "");
         EXPECT_EQ(lost.choices.disc, own) << "to say that it isn't there";
+        take_game_settings(lost, elsewhere);
         EXPECT_EQ(keep_disc_choice(lost, elsewhere), "");
         EXPECT_EQ(chosen_disc(start(description)), elsewhere);
         fs::rename(elsewhere, own);
