@@ -22,10 +22,15 @@ const char* renderer_name() { return RENDERER_NAMES[gr_backend()]; }
 
 // Reports the size of the window in the desktop's units. The size of "drawable" is in pixels.
 static void tell_window(DebugReply& reply) {
-    int w = 0, h = 0;
-    if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &w, &h);
-    const bool hidpi = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    int w = 0, h = 0, pixels_w = 0, pixels_h = 0;
+    bool hidpi = false;
+    if (g_sdl_window) {
+        SDL_GetWindowSize(g_sdl_window, &w, &h);
+        SDL_GetWindowSizeInPixels(g_sdl_window, &pixels_w, &pixels_h);
+        hidpi = SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    }
     reply.number("hidpi_window", hidpi).number("window_w", w).number("window_h", h);
+    reply.number("drawable_w", pixels_w).number("drawable_h", pixels_h);
 }
 
 static void tell_resolution(const DebugRequest&, DebugReply& reply) {
@@ -38,7 +43,7 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     reply.number("dynamic", dynamic).number("level", level).number("floor", floor);
     reply.number("alloc_scale", gl.alloc_scale).text("backend", renderer_name());
     reply.number("preset", resolution_wanted()).number("reference_lines", resolution_reference_lines());
-    reply.number("requested_scale", gl.requested_scale).number("effective_scale", gr_scale());
+    reply.number("requested_scale", gl_works ? gl.requested_scale : gr_scale()).number("effective_scale", gr_scale());
     reply.number("texture_filter", gr_texture_filter());
     reply.number("internal_lines", gr_scale() * resolution_reference_lines()).number("gl", gl_works);
     reply.number("gl_max_dim", gl.gl_max_dim).number("gl_max_scale", gl.gl_max_scale);
@@ -46,8 +51,7 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     reply.number("gl_clamp_reason", gl.gl_clamp_reason).number("gl_alloc_retries", gl.gl_alloc_retries);
     reply.number("gl_budget_mib", gl.gl_budget_mib).number("fbo_w", gl.fbo_w).number("fbo_h", gl.fbo_h);
     tell_window(reply);
-    reply.number("drawable_w", gl.window_w).number("drawable_h", gl.window_h).number("display_x", d.x);
-    reply.number("display_y", d.y).number("display_w", d.width).number("display_h", d.height);
+    reply.number("display_x", d.x).number("display_y", d.y).number("display_w", d.width).number("display_h", d.height);
     reply.number("hr_scale", gl.hr_scale).number("windowed", gl.windowed);
     reply.number("hires_window_x", gl.hires_window_x).number("hires_window_w", gl.hires_window_w);
     reply.number("hires_fbo_w", gl.hires_fbo_w).number("hires_fbo_h", gl.hires_fbo_h);

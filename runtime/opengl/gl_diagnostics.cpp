@@ -3,8 +3,6 @@
 #include "runtime/core/events.h"
 #include "runtime/opengl/gl_draw.h"
 
-#include <SDL3/SDL.h>
-
 static Ring<GlCoherenceEvent> s_events;
 
 void coh_record(GlCoherence kind, const VramRect& r) {
@@ -69,7 +67,6 @@ int gl_renderer_scale_info(GlScaleInfo* out) {
     out->gl_clamp_reason = g_gl.scale_clamp_reason;
     out->gl_alloc_retries = g_gl.scale_alloc_retries;
     out->gl_budget_mib = i32(g_gl.vram_budget >> 20);
-    if (g_gl.ctx && g_gl.win) SDL_GetWindowSizeInPixels(g_gl.win, &out->window_w, &out->window_h);
     if (!g_gl.raster_ok) return 0;
     out->out_scale = g_gl.out_scale;
     out->hr_scale = g_targets->vram.scale;

@@ -165,7 +165,7 @@ struct GlScaleInfo {
     i32 requested_scale, out_scale, gl_max_scale, gl_max_dim;
     i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget
     i32 gl_alloc_retries, gl_budget_mib;
-    i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
+    i32 fbo_w, fbo_h, hr_scale;
     // 1 if only the displayed columns are drawn at the scale. The fields that begin with hires_ describe them.
     i32 windowed;
     i32 hires_window_x, hires_window_w, hires_fbo_w, hires_fbo_h;
