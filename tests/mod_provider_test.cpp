@@ -132,6 +132,8 @@ TEST_F(ModProviderTest, RefusedEditsSayWhy) {
     EXPECT_EQ(last_error(), "invalid feature option value");
     EXPECT_FALSE(table.install(nullptr, "none.psxmod"));
     EXPECT_NE(last_error(), "");
+    EXPECT_FALSE(table.install(nullptr, folder.write("half.psxmod", std::string(100, 'x')).c_str()));
+    EXPECT_EQ(last_error(), "The file is damaged or isn't a mod. Try to download it again. (ZIP end record is missing)");
     EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
     EXPECT_EQ(last_error(), "");
     EXPECT_FALSE(table.feature_enable(nullptr, nullptr, "f", 1));

@@ -43,6 +43,11 @@ static void explain_conflict(std::string& text) {
         }
 }
 
+// Damaged archives have many messages, such as "ZIP end record is missing". The player's first question is what to do.
+static void explain_damaged_archive(std::string& text) {
+    if (text.starts_with("ZIP ")) text = "The file is damaged or isn't a mod. Try to download it again. (" + text + ")";
+}
+
 std::string mod_runtime_with_names(std::string text) {
     for (const auto& [id, versions] : mods().catalog().packages) {
         const ModPackage* package = mods().catalog().selected_package(id);
@@ -54,6 +59,7 @@ std::string mod_runtime_with_names(std::string text) {
     }
     explain_wrong_disc(text);
     explain_conflict(text);
+    explain_damaged_archive(text);
     return text;
 }
 
