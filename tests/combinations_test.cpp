@@ -8,7 +8,9 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/media/boot_program.h"
+#include "runtime/mods/enhancements.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/resolution/resolution.h"
 #include "runtime/state/savestate.h"
 #include "runtime/window/picture.h"
 #include "runtime/window/screenshot.h"
@@ -135,6 +137,31 @@ TEST_P(River, LooksTheSameWithEveryRenderer) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Wide, River, testing::Bool());
+
+// --- A title that adapts its resolution to the graphics card, and the mod "Internal resolution" ---
+
+TEST(Resolution, IsAdaptedUnlessThePlayerChoosesIt) {
+    const auto is_adapted = [](int chosen) {
+        static Start s_start; // the program keeps a pointer to it
+        s_start.title.runtime.dynamic_resolution = true;
+        s_start.title.runtime.dynamic_resolution_min = 240;
+        s_start.settings.internal_resolution.value = 960;
+        psx_host_enh_reset();
+        psx_host_enh_request_resolution(chosen);
+        gr_set_backend(GR_OPENGL);
+        EXPECT_EQ(choose_resolution(s_start), GO_ON);
+        gpu_init();
+        EXPECT_TRUE(session_start({}));
+        EXPECT_EQ(apply_look(s_start), GO_ON);
+        int on = 0, level, lowest, highest;
+        psx_dynres_summary(&on, &level, &lowest, &highest);
+        session_end();
+        return on != 0;
+    };
+    EXPECT_TRUE(is_adapted(0));
+    EXPECT_FALSE(is_adapted(480));
+    EXPECT_TRUE(is_adapted(IR_AUTO));
+}
 
 } // namespace
 

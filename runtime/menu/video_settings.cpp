@@ -138,8 +138,10 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
         if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->set(requested->frame_generation);
         s_running.frame_generation = requested->frame_generation;
     }
-    if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net)
-        video_resolution_apply_live(requested->resolution, requested->supersample);
+    if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net) {
+        const bool stays = requested->resolution == before.resolution; // only the supersampling changes
+        video_resolution_apply_live(requested->resolution, stays && resolution_is_dynamic(), requested->supersample);
+    }
     s_chosen.fullscreen = before.fullscreen;
     keep_video(s_chosen, now);
     if (now.fullscreen != before.fullscreen) s_kept_fullscreen = now.fullscreen;

@@ -11,10 +11,9 @@
 #include <algorithm>
 
 static ResolutionRules s_rules;
-// The requested resolution at the start if it was dynamic, otherwise 0. If the player selects it again, it is dynamic again.
-static int s_dynamic_maximum;
 
 int resolution_wanted() { return s_rules.wanted; }
+bool resolution_is_dynamic() { return s_rules.dynamic; }
 int resolution_supersample() { return s_rules.supersample; }
 int resolution_reference_lines() { return s_rules.reference_lines; }
 
@@ -46,7 +45,6 @@ static void choose_driver() {
 
 void resolution_start(const ResolutionRules& rules) {
     s_rules = rules;
-    s_dynamic_maximum = rules.dynamic ? rules.wanted : 0;
     choose_driver();
 }
 
@@ -54,10 +52,10 @@ void resolution_start(const ResolutionRules& rules) {
 
 bool resolution_can_change() { return gr_features().live_scale && gr_features().live_scale->can_change(); }
 
-bool video_resolution_apply_live(int wanted, int supersample) {
+bool video_resolution_apply_live(int wanted, bool dynamic, int supersample) {
     ResolutionRules rules = s_rules;
     rules.wanted = wanted;
-    rules.dynamic = wanted && wanted == s_dynamic_maximum;
+    rules.dynamic = dynamic;
     if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
     const int scale = psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(),
                                                         gr_features().most_scale, rules.supersample, rules.match_max_lines);

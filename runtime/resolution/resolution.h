@@ -17,10 +17,11 @@ struct ResolutionRules {
 // Must be called after the renderer has been started.
 void resolution_start(const ResolutionRules& rules);
 
-// --- A change by the player or a mod. `supersample` 0: unchanged ---
+// --- A change by the player or a mod. `dynamic` is as in ResolutionRules. A `supersample` of 0 leaves that unchanged ---
 bool resolution_can_change(); // returns true if a change doesn't require a restart of the program
-bool video_resolution_apply_live(int wanted, int supersample);
+bool video_resolution_apply_live(int wanted, bool dynamic, int supersample);
 int resolution_wanted();
+bool resolution_is_dynamic();
 int resolution_supersample();
 int resolution_reference_lines(); // height of the title's own picture
 

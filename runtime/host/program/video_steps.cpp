@@ -115,10 +115,15 @@ static void log_resolution(int wanted, int reference, int scale) {
         log_info("internal resolution %s (reference %d lines): measured when the game window opens", name, reference);
 }
 
-static int resolution_of_mods(int usual) {
+// Returns the resolution that the player has chosen in the mod "Internal resolution", or 0 for the usual one.
+static int resolution_of_player() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
-    if (asked.resolution_requested && asked.resolution) return asked.resolution;
+    return asked.resolution_requested ? asked.resolution : 0;
+}
+
+static int resolution_of_mods(int usual) {
+    if (const int chosen = resolution_of_player()) return chosen;
     const u32 lines = psx_mod_internal_resolution_request();
     return lines ? int(lines) : usual;
 }
@@ -236,7 +241,7 @@ static void apply_host_look() {
 // Called when mods change the resolution while the game runs. 0 means the resolution without mods.
 static int apply_resolution(int wanted) {
     if (psx_netplay_active() || !resolution_can_change()) return 0;
-    return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, 0);
+    return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, !wanted && s_title->dynamic_resolution, 0);
 }
 
 static void start_render_thread() {
@@ -309,7 +314,9 @@ int apply_look(Start& start) {
     if (renderer.effects) apply_effects(*renderer.effects, *s_title, post_aa);
     start_threads(start.choices.video);
     warn_about_ignored_settings();
-    resolution_start({start.choices.video.resolution, start.choices.video.supersample, s_title->dynamic_resolution,
+    // The title's choice doesn't lower what the player has chosen.
+    const bool dynamic = s_title->dynamic_resolution && !resolution_of_player();
+    resolution_start({start.choices.video.resolution, start.choices.video.supersample, dynamic,
                       int(s_title->resolution_reference_lines), int(s_title->match_display_max_lines),
                       lines_from("PSX_DYNRES_MIN", s_title->dynamic_resolution_min)});
     return GO_ON;
