@@ -1,5 +1,6 @@
 // Tests the path from the player's devices to the console's controllers. SDL's virtual gamepads are used instead of real ones.
 #include "config/keybinds.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
@@ -7,6 +8,7 @@
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/input.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
@@ -119,6 +121,7 @@ TEST_F(Input, AGamepadSelectsSavestates) {
         EXPECT_EQ(savestate_menu_selected() - before, step.moved) << step.button << " " << step.x << " " << step.y;
     }
     slots_close();
+    while (input_guard_is_holding()) psx_host_sleep_ms(1); // otherwise, the next test's buttons wouldn't reach the game
 }
 
 TEST_F(Input, TheKeyboardBelongsToPlayerOneUntilTheyUseAGamepad) {
