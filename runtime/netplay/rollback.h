@@ -7,7 +7,6 @@
 
 extern "C" {
 inline void psx_netplay_rb_flush_resume() {}
-inline int psx_netplay_rb_is_resimulating() { return g_netplay_layer.is_resimulating(); }
 inline int psx_netplay_rb_confirmed_remaining() { return g_netplay_layer.confirmed_remaining(); }
 inline int psx_netplay_rb_tip_holding() { return g_netplay_layer.tip_holding(); }
 inline int psx_netplay_rb_fmv_media_active() { return g_netplay_layer.fmv_media_active(); }

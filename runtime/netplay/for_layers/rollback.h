@@ -4,6 +4,8 @@
 #include "runtime/netplay/for_layers/answers.h"
 
 extern "C" {
+inline int psx_netplay_rb_is_resimulating() { return g_netplay_layer.is_resimulating(); }
+
 // clang-format off
 
 // --- Start and end, and the steps in each frame ---
