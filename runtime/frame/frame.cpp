@@ -5,6 +5,7 @@
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -81,6 +82,14 @@ static void serve_disc_requests() {
 static void warn_about_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
     if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping stopped: a file can't be written.", SHOWN_MS);
+}
+
+// While a plugin runs a guest function, no savestate can be saved or loaded, and the function may run for as long as the game.
+static void warn_about_waiting_states() {
+    constexpr int PATIENCE_FRAMES = 60, SHOWN_MS = 5000;
+    static int s_frames;
+    s_frames = savestate_pending() && psx_snapshot_host_call_depth() ? s_frames + 1 : 0;
+    if (s_frames == PATIENCE_FRAMES) host_osd_warn("The save state has to wait until a mod has finished.", SHOWN_MS);
 }
 
 // Tells the player that a part of the disc can't be read. Games only treat a damaged disc like an empty drive, or hang.
@@ -168,6 +177,7 @@ static bool host_frame(bool& hurried) {
     if (!psx_netplay_is_resimulating()) tend_native_code();
     serve_disc_requests();
     warn_about_texture_dumps();
+    warn_about_waiting_states();
     warn_about_unsaved_cards();
     warn_about_damaged_disc();
     if (!g_headless && !drain_host_events()) return false;
