@@ -1,5 +1,5 @@
-// Caches a pack's decoded pictures. Requests never wait, because a worker thread decodes. When the budget is used up, the least
-// recently used pictures are evicted. Pictures on the screen stay alive even then.
+// Caches a pack's decoded pictures. A worker thread decodes them, so that requests don't wait. When the budget is used up, the
+// least recently used pictures are evicted, except for preloaded ones. Pictures on the screen stay alive even then.
 #pragma once
 
 #include "common/texture_images.h"

@@ -28,7 +28,7 @@ typedef struct Step {
 static Step s_steps[4];
 static volatile int s_step_count; /* number of steps in s_steps; 0 if the kernel isn't using the drive */
 static volatile int s_step;
-/* Set once the caller's data is complete. The drive's head may still be coming to rest then. */
+/* Set once the caller's data is complete or a command has failed. The drive's head may still be coming to rest then. */
 static volatile int s_data_here;
 static volatile int s_failed;
 /* Set if the current command comes from a call that doesn't wait. */

@@ -51,7 +51,7 @@ struct LauncherGamepadInfo {
     float motion_rate;
 };
 
-int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // returns the number of gamepads
+int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // returns the number of gamepads in `out`
 enum { LAUNCHER_AXES = 6 };                                                  // axes of a gamepad, from -32768 to 32767
 void launcher_input_gamepad_axes(int id, int out[LAUNCHER_AXES]);
 u32 launcher_input_gamepad_button_mask(int id);

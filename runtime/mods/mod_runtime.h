@@ -9,7 +9,8 @@
 //
 // If mod_runtime_effective_disc_path() isn't empty, that disc has to be in the drive instead of the player's.
 //
-// Without a mods folder, each of these functions does nothing, and a run is the same to the last cycle as without this module.
+// If there is no mods folder, don't call mod_runtime_initialize(). The other functions then do nothing, and a run is the same
+// to the last cycle as without this module.
 // See also disc_content.h, options.h and enhancements.h. The functions for plugins are in runtime/include/plugin_api.h.
 #pragma once
 

@@ -11,12 +11,12 @@ int psx_start_bisect_enabled();
 // debouncing, and in the serial port. They are 0 if it isn't held, and -1 if that is unknown.
 void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold, int resim);
 
-// Each of the first four switches turns off one thing that a waiting session does with input.
-int psx_start_bisect_no_gc_update_in_admit();
-int psx_start_bisect_no_tiphold_capture();
-int psx_start_bisect_no_catchup();
-int psx_start_bisect_no_replay_produce(); // for session layers
-int psx_start_bisect_spin_log();          // also logs samples that are taken while waiting
+// Each of the first four switches turns off one thing that may lose or delay a press of Start during a session.
+int psx_start_bisect_no_gc_update_in_admit(); // doesn't update the gamepads while the session waits
+int psx_start_bisect_no_tiphold_capture();    // doesn't sample the input again while the session waits at its newest frame
+int psx_start_bisect_no_catchup();            // waits for each frame's time, even if the other players are ahead
+int psx_start_bisect_no_replay_produce();     // for session layers
+int psx_start_bisect_spin_log();              // also logs samples that are taken while waiting
 
 // --- PSX_START_CONSUMER: what the game gets to see ---
 int psx_start_consumer_enabled();

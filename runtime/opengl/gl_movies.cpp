@@ -35,7 +35,8 @@ void depth24_upload_policy() {
     gl_renderer_invalidate_present();
 }
 
-// Returns whether an upload is skipped. That is only done if it looks like a whole frame and overlaps the displayed area.
+// Returns whether an upload is skipped. While a movie is shown, this applies to uploads that overlap the displayed area and
+// are at least half as large.
 bool depth24_skips_upload(int x, int y, int w, int h) {
     if (!g_gl.depth24_skip_up || !shows_movie() || (w <= 256 && h <= 256)) return false;
     const VramRect shown = displayed_words();

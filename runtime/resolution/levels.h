@@ -70,7 +70,7 @@ bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable)
 // --- Steps ---
 void levels_step_up(ResolutionLevels& l, double now, double load);
 void levels_step_down(ResolutionLevels& l, double now, double load, int to, double backpressure);
-// Returns false if `to` is already the current level.
+// Goes back to the level `to`, clamped to the floor and the ceiling. Returns false if that is already the current level.
 bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason);
 
 // Counts a window for the probe. Returns true once the probe is complete, so that its result can be checked.

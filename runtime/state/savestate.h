@@ -58,7 +58,7 @@ u32 savestate_last_save_pc(); // address at which the last saved state resumes, 
 std::string savestate_slot_path(int slot); // returns "" if there is no such slot now
 bool savestates_can_be_read();             // returns true if their drive answers
 bool savestate_slot_exists(int slot);
-i64 savestate_slot_mtime(int slot); // seconds since 1970, or 0 if the slot is empty
+i64 savestate_slot_mtime(int slot); // seconds since 1970, or 0 if the slot is empty or its drive doesn't answer
 // Returns true if the state fits this machine. Otherwise `reason` receives what doesn't fit.
 bool savestate_slot_compatible(int slot, std::string* reason);
 // Tells players why a slot can't be loaded. `mark` is a few letters for the menu, and `sentence` is the explanation.

@@ -1,4 +1,4 @@
-// Blends frames of games that draw a new picture only every second frame.
+// Blends new pictures with the previous ones, to smooth games that draw a new picture only every second frame.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/include/plugin_api.h"
