@@ -136,6 +136,27 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     EXPECT_FALSE(is_open());
 }
 
+TEST_F(GameMenu, OpensWithOtherButtonsOnAGamepadWithoutSticks) {
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    SDL_VirtualJoystickDesc desc;
+    SDL_INIT_INTERFACE(&desc);
+    desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+    desc.nbuttons = SDL_GAMEPAD_BUTTON_START + 1;
+    SDL_Event event = {};
+    event.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+    event.gbutton.which = SDL_AttachVirtualJoystick(&desc);
+    SDL_Gamepad* pad = SDL_OpenGamepad(event.gbutton.which);
+    attach(1);
+    for (const int button : {SDL_GAMEPAD_BUTTON_BACK, SDL_GAMEPAD_BUTTON_START}) {
+        event.gbutton.button = u8(button);
+        menu.event(menu.user, &event);
+    }
+    EXPECT_TRUE(is_open());
+    SDL_CloseGamepad(pad);
+    SDL_DetachVirtualJoystick(event.gbutton.which);
+    SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
+}
+
 TEST_F(GameMenu, GivesAnImageToOtherPresenters) {
     attach(1);
     EXPECT_FALSE(psx_host_overlay_images(640, 480, true).menu.pixels);

@@ -60,11 +60,12 @@ std::string settings_pad_label(int code) {
     return chord.empty() ? "(unbound)" : chord;
 }
 
-static bool first_player_has_pad(const LauncherModel* model) {
+// Returns SDL's number for the first player's gamepad, or 0 if it isn't connected.
+static u32 first_players_pad(const LauncherModel* model) {
     const TovelLauncherCSettings& s = model->settings;
     for (int i = 0; s.source[0] == SOURCE_GAMEPAD && i < g_pad_count; i++)
-        if (int(g_pads[i].id) == s.pad_id[0] || !strcmp(g_pads[i].guid, s.guid[0])) return true;
-    return false;
+        if (int(g_pads[i].id) == s.pad_id[0] || !strcmp(g_pads[i].guid, s.guid[0])) return g_pads[i].id;
+    return 0;
 }
 
 // If the host has no shortcut keys of its own, these hotkeys take their place.
@@ -104,9 +105,8 @@ static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 
     ImGui::PopID();
 }
 
-// Draws the row for the game menu. Its button combination is the same on every gamepad, so that there is always a way out of
-// the game.
-static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
+// Draws the row for the game menu. Its button combination can't be changed, so that there is always a way out of the game.
+static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, u32 pad) {
     if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
@@ -114,17 +114,19 @@ static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool
     ImGui::TextUnformatted(tr(launcher_hotkey_name(OPEN_MENU)));
     ImGui::TableNextColumn();
     draw_hotkey(model, theme, OPEN_MENU, "[ key... ]", -1);
-    if (!has_pad) return;
-    constexpr char CHORD[] = "select + l3";
+    if (!pad) return;
+    const bool has_stick = SDL_GamepadHasButton(SDL_GetGamepadFromID(pad), SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    const char* chord = has_stick ? "select + l3" : "select + start"; // as in runtime/input/shortcuts.cpp
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
-    const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(CHORD).x;
+    const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(chord).x;
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + room / 2);
-    ImGui::TextUnformatted(CHORD);
+    ImGui::TextUnformatted(chord);
 }
 
 static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme) {
-    const bool has_pad = first_player_has_pad(model);
+    const u32 pad = first_players_pad(model);
+    const bool has_pad = pad != 0;
     bool any_single = false;
     if (ImGui::BeginTable("controller_assist_binds", has_pad ? 3 : 2,
                           ImGuiTableFlags_RowBg | ImGuiTableFlags_SizingStretchSame)) {
@@ -132,7 +134,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
         ImGui::TableSetupColumn(tr("Keyboard"));
         if (has_pad) ImGui::TableSetupColumn(tr("Controller"));
         ImGui::TableHeadersRow();
-        draw_menu_row(model, theme, has_pad);
+        draw_menu_row(model, theme, pad);
         for (u32 i = 0; i < u32(model->info.host_shortcut_count); i++) {
             ImGui::TableNextRow();
             ImGui::TableNextColumn();

@@ -30,6 +30,9 @@ sdl3_Joystick* sdl3_GetGamepadJoystick(SDL_Gamepad* gamepad) {
 }
 
 void sdl3_UpdateGamepads() { SDL_GameControllerUpdate(); }
+bool sdl3_GamepadHasButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button) {
+    return SDL_GameControllerHasButton(sdl2(gamepad), static_cast<SDL_GameControllerButton>(button));
+}
 bool sdl3_GetGamepadButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button) {
     return SDL_GameControllerGetButton(sdl2(gamepad), static_cast<SDL_GameControllerButton>(button));
 }

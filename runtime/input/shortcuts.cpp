@@ -74,9 +74,14 @@ void hotkeys_claim_buttons() {
     s_claimed = s_kept | wanted;
 }
 
+u32 menu_chord_button(SDL_Gamepad* pad) {
+    const bool has_stick = !pad || SDL_GamepadHasButton(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    return has_stick ? SDL_GAMEPAD_BUTTON_LEFT_STICK : SDL_GAMEPAD_BUTTON_START;
+}
+
 bool menu_chord_is_held() {
     SDL_Gamepad* pad = leading_gamepad();
-    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, int(menu_chord_button(pad)));
 }
 
 bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers) {

@@ -5,6 +5,8 @@
 #include "common/types.h"
 #include "config/names.h"
 
+struct SDL_Gamepad;
+
 // The button combination of each shortcut on the leading gamepad:
 // - 0: none
 // - 1 to 99: Back and a button, counted from 1
@@ -14,7 +16,10 @@ extern int g_hotkey_pads[SHORTCUTS];
 int usable_hotkey_code(int code, int otherwise); // returns `otherwise` for an invalid code
 
 bool hotkey_shortcut_down(int shortcut);
-bool menu_chord_is_held(); // returns whether Back and the left stick are pressed
+// Returns the button that opens the game menu while Back (Select) is held. This is the left stick, or Start if the gamepad has
+// no sticks.
+u32 menu_chord_button(SDL_Gamepad* pad);
+bool menu_chord_is_held(); // returns whether both are pressed on the leading gamepad
 
 // Returns the leading gamepad's buttons that are reserved for shortcuts, as bits. The game doesn't see them.
 u32 hotkey_claimed_buttons();

@@ -2,6 +2,7 @@
 
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
+#include "runtime/input/shortcuts.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/render/features.h"
@@ -241,11 +242,11 @@ static bool key_down(const SDL_KeyboardEvent& key) {
     return true;
 }
 
-static bool pad_button_down(u32 button) {
-    constexpr u32 CHORD = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
-    const u32 before = s_pad_held;
+static bool pad_button_down(const SDL_GamepadButtonEvent& event) {
+    const u32 button = event.button, before = s_pad_held;
+    const u32 both = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << menu_chord_button(SDL_GetGamepadFromID(event.which));
     s_pad_held |= 1u << (button & 31);
-    const bool chord = (s_pad_held & CHORD) == CHORD && (before & CHORD) != CHORD;
+    const bool chord = (s_pad_held & both) == both && (before & both) != both;
     if (chord || button == SDL_GAMEPAD_BUTTON_GUIDE) {
         input(UI_MENU);
         return true;
@@ -302,7 +303,7 @@ static bool sdl_event(const SDL_Event& event) {
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN: return key_down(event.key);
     case SDL_EVENT_KEY_UP: return open;
-    case SDL_EVENT_GAMEPAD_BUTTON_DOWN: return pad_button_down(event.gbutton.button);
+    case SDL_EVENT_GAMEPAD_BUTTON_DOWN: return pad_button_down(event.gbutton);
     case SDL_EVENT_GAMEPAD_BUTTON_UP: pad_button_up(event.gbutton.button); return open;
     case SDL_EVENT_GAMEPAD_AXIS_MOTION:
         if (open) stick_moved(event.gaxis);

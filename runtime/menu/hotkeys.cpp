@@ -135,7 +135,8 @@ static void show_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;
     s_told = true;
-    host_osd_push("Menu: Select (Back) + press left stick", 6000);
+    const bool has_stick = menu_chord_button(g_players[0].gamepad) == SDL_GAMEPAD_BUTTON_LEFT_STICK;
+    host_osd_push(has_stick ? "Menu: Select (Back) + press left stick" : "Menu: Select (Back) + Start", 6000);
 }
 
 // Shows which gamepad is in use after a change. Players who hold another gamepad then know why it doesn't do anything.

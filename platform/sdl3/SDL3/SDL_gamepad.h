@@ -52,6 +52,7 @@ const char* sdl3_GetGamepadName(SDL_Gamepad* gamepad); /* may be null */
 sdl3_Joystick* sdl3_GetGamepadJoystick(SDL_Gamepad* gamepad);
 
 void sdl3_UpdateGamepads(void); /* reads the devices; handling events does this, too */
+bool sdl3_GamepadHasButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button);
 bool sdl3_GetGamepadButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button);
 Sint16 sdl3_GetGamepadAxis(SDL_Gamepad* gamepad, sdl3_GamepadAxis axis);
 bool sdl3_RumbleGamepad(SDL_Gamepad* gamepad, Uint16 low_frequency, Uint16 high_frequency, Uint32 ms);
@@ -91,6 +92,7 @@ SDL3_END
 #define SDL_GetGamepadName sdl3_GetGamepadName
 #define SDL_GetGamepadJoystick sdl3_GetGamepadJoystick
 #define SDL_UpdateGamepads sdl3_UpdateGamepads
+#define SDL_GamepadHasButton sdl3_GamepadHasButton
 #define SDL_GetGamepadButton sdl3_GetGamepadButton
 #define SDL_GetGamepadAxis sdl3_GetGamepadAxis
 #define SDL_RumbleGamepad sdl3_RumbleGamepad
