@@ -105,4 +105,23 @@ TEST_F(CullSites, SpriteFunctionsMarkTheHud) {
     gpu_ws_set_sprite_functions(nullptr, 0);
 }
 
+// In a match, each player sees only their own half. Its positions begin at the half's own edge, or at that of the whole screen.
+TEST_F(CullSites, BackdropsFillTheSecondPlayersHalf) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_write_gp1(0x03000000); // the display is on
+    gpu_ws_set_netplay_local_viewport(1, 1);
+    for (const u32 left : {0u, 160u}) {
+        gpu_write_gp0(0xE3000000 | left);
+        gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+    }
+    ws_vblank();
+    for (const i32 edge : {0, 160}) {
+        gpu_write_gp0(0xE5000000 | u32(160 - edge)); // the drawing offset
+        EXPECT_LT(psx_ws_backdrop_x(edge), edge);
+        EXPECT_GT(psx_ws_backdrop_x(edge + 160), edge + 160);
+    }
+    gpu_write_gp0(0xE5000000);
+    gpu_ws_set_netplay_local_viewport(0, 0);
+}
+
 } // namespace

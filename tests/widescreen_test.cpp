@@ -231,11 +231,16 @@ TEST_F(Widescreen, OwnHalfIsShownWithoutTheBarBesideIt) {
     ws_vblank();
     gpu_write_gp0(0xE3000000);
     gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
-    for (const u32 word : {0x60FFFFFFu, 0u, 240u << 16 | 320, 0x60000000u, 159u, 240u << 16 | 2}) gpu_write_gp0(word);
-    EXPECT_EQ(gpu_vram_peek(159, 10), 0);
-    u32 row[WIDTH];
-    EXPECT_EQ(gr_render_wide_display(row, sizeof row, 0, 10, 1), WIDTH);
-    EXPECT_NE(row[EDGE] & 0xFFFFFF, 0u);
+    const std::vector<u32> bars[] = {{0x60000000, 159, 240 << 16 | 2},                          // a rectangle
+                                     {0x28000000, 159, 161, 240 << 16 | 159, 240 << 16 | 161}}; // a quad
+    for (const std::vector<u32>& bar : bars) {
+        for (const u32 word : {0x60FFFFFFu, 0u, 240u << 16 | 320}) gpu_write_gp0(word);
+        for (const u32 word : bar) gpu_write_gp0(word);
+        EXPECT_EQ(gpu_vram_peek(159, 10), 0);
+        u32 row[WIDTH];
+        EXPECT_EQ(gr_render_wide_display(row, sizeof row, 0, 10, 1), WIDTH);
+        EXPECT_NE(row[EDGE] & 0xFFFFFF, 0u);
+    }
 }
 
 TEST_F(Widescreen, ComparisonsUseTheWiderScreen) {

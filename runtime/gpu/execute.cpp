@@ -118,8 +118,7 @@ static void copy(const u32* words) {
 
 // --- Lines ---
 
-// Draws the bar between the halves of two players. The bar is left out of the wide picture, which shows only one of them.
-static void draw_divider(const GpuShape& shape) {
+void gp0_draw_divider(const GpuShape& shape) {
     gr_wide_disable_target();
     gr_draw(shape);
     ws_nw_sync_target();
@@ -140,7 +139,7 @@ static void line(const u32* words) {
     from = with_offset(from), to = with_offset(to);
     shape.corner[0].x = from.x, shape.corner[0].y = from.y;
     shape.corner[1].x = to.x, shape.corner[1].y = to.y, shape.corner[1].color = words[2] & 0xFFFFFF;
-    if (is_divider) return draw_divider(shape);
+    if (is_divider) return gp0_draw_divider(shape);
     const VramRect box = shape.box();
     if (draw_area_pixels(box.x0, box.y0, box.x1, box.y1) && frame_has_room(line_pixels(from, to))) gr_draw(shape);
 }
@@ -191,7 +190,7 @@ static void rectangle(const u32* words) {
     if (g_ws_on && !is_divider) placed = ws_place_rect(as_given, textured, kind != 0);
     const Vertex at = with_offset({placed.x, placed.y});
     first.x = at.x, first.y = at.y, beyond.x = at.x + placed.w, beyond.y = at.y + placed.h;
-    if (is_divider) return draw_divider(shape);
+    if (is_divider) return gp0_draw_divider(shape);
     const VramRect box = shape.box();
     const u32 pixels = draw_area_pixels(box.x0, box.y0, box.x1, box.y1);
     if (!pixels || !frame_has_room(pixels)) return;

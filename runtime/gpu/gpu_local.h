@@ -58,6 +58,8 @@ void gp0_add_upload(u16* vram);
 void gp0_command_begins();
 void gp0_execute_command();
 void gp0_draw_polygon();
+// Draws the bar between the halves of two players. The bar is left out of the wide picture, which shows only one of them.
+void gp0_draw_divider(const GpuShape& shape);
 // Draws a rectangle that was squeezed for a wider picture. Returns false, and draws nothing, if a rectangle on whole pixels is
 // enough.
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given);

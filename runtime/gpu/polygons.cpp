@@ -182,6 +182,12 @@ bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given
     return true;
 }
 
+static bool is_divider(const Polygon& p) {
+    const GpuCorner &a = p.corner[0], &b = p.corner[1], &c = p.corner[2], &d = p.corner[3];
+    const bool is_upright = p.corners == 4 && a.y == b.y && a.x == c.x && d.x == b.x && d.y == c.y;
+    return is_upright && !p.shape.textured && !p.shape.shaded && ws_draws_divider(a.x, a.y, b.x, c.y);
+}
+
 void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     const u32* words = g.gp0_cmd_buf;
@@ -193,7 +199,8 @@ void gp0_draw_polygon() {
     // A quad is two triangles, and the limit on their size applies to each of them.
     const bool quad = p.corners == 4, first = fits(p, FIRST), second = quad && fits(p, SECOND);
     if (!first && !second) return;
-    if (g_ws_on) place_on_wide_screen(p);
+    const bool divides = g_ws_on && is_divider(p);
+    if (g_ws_on && !divides) place_on_wide_screen(p);
 
     Vertex low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
     for (int i = 0; i < p.corners; i++) {
@@ -209,6 +216,10 @@ void gp0_draw_polygon() {
 
     if (g_mod_texture_packets && !quad)
         if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf)) return draw_from_bank(p, bank);
+    if (divides) {
+        gp0_draw_divider(triangle_of(p, FIRST));
+        return gp0_draw_divider(triangle_of(p, SECOND));
+    }
     if (first && second && draw_as_rectangle(p, low, high)) return;
     if (first) gr_draw(precise_triangle(p, FIRST));
     if (second) gr_draw(precise_triangle(p, SECOND));

@@ -69,11 +69,11 @@ struct Walk {
     void follow_environment(u32 word) {
         switch (word >> 24) {
         case 0xE3: area_left = i32(word & 0x3FF), area_top = i32(word >> 10 & 0x3FF); break;
-        case 0xE4: area_right = i32(word & 0x3FF); return;
+        case 0xE4: area_right = i32(word & 0x3FF); break;
         case 0xE5: offset_x = i32(word << 21) >> 21, offset_y = i32(word << 10) >> 21; break;
         default: return;
         }
-        left = ws_disp_x(offset_x - area_left), top = ws_disp_y(offset_y - area_top);
+        left = ws_disp_x(offset_x - area_left, area_right - area_left + 1), top = ws_disp_y(offset_y - area_top);
     }
 };
 

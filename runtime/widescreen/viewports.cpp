@@ -99,15 +99,21 @@ bool ws_local_viewport_layout(LocalViewport* out) {
 // little off, because games move it to shake the screen.
 static bool is_middle(i32 origin, i32 size) { return std::abs(2 * origin - size) <= size / 4; }
 
-int ws_disp_x(i32 origin) {
+int ws_disp_x(i32 origin, i32 area_width) {
     const i32 width = ws_disp_w();
-    return is_middle(origin, width) ? -width / 2 : gpu_ws_netplay_local_viewport_base_x();
+    if (is_middle(origin, width)) return -width / 2;
+    // Some games draw each player's half from its own left edge.
+    const bool has_own_edge = area_width == width && std::abs(origin) <= width / 8;
+    return has_own_edge ? 0 : gpu_ws_netplay_local_viewport_base_x();
 }
 int ws_disp_y(i32 origin) {
     const i32 height = ws_disp_h();
     return is_middle(origin, height) ? -height / 2 : 0;
 }
-int ws_disp_x() { return ws_disp_x(g_gpu.draw_offset_x - i32(g_gpu.draw_area_left)); }
+int ws_disp_x() {
+    const i32 left = i32(g_gpu.draw_area_left), right = i32(g_gpu.draw_area_right);
+    return ws_disp_x(g_gpu.draw_offset_x - left, right - left + 1);
+}
 int ws_disp_y() { return ws_disp_y(g_gpu.draw_offset_y - i32(g_gpu.draw_area_top)); }
 
 int ws_disp_w() {

@@ -199,8 +199,8 @@ int ws_disp_h();
 // Return the left and upper edge of the console's picture, in the coordinates of drawing commands.
 int ws_disp_x();
 int ws_disp_y();
-// Return the same edges for another drawing offset, which is given relative to the drawing area.
-int ws_disp_x(i32 origin);
+// Return the same edges for another drawing area, and a drawing offset that is relative to it.
+int ws_disp_x(i32 origin, i32 area_width);
 int ws_disp_y(i32 origin);
 struct LocalViewport {
     int x, half, width, extra;
