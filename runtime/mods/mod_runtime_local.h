@@ -69,7 +69,8 @@ public:
     Game game;
     std::string last_error;
     std::string exe_sha256, disc_sha256; // digests of the program that the disc boots, and of the disc
-    std::filesystem::path measured_disc; // the disc that these digests belong to
+    std::filesystem::path measured_disc; // the disc that these digests belong to; empty if they are unknown
+    std::filesystem::path chosen_disc;   // the disc that the player has chosen
     std::filesystem::path effective_disc;
 
     // True if the plan comes from the title's own profile for sessions (netplay_profile.h).
