@@ -204,6 +204,7 @@ void hold_last_picture() {
     if (now - s_last < period) return;
     s_last = now;
     host_pause_service();
+    if (g_host_pause_round) g_host_pause_round();
     present_again();
     netplay_note_present();
 }
