@@ -38,7 +38,8 @@ TEST(TitlePlugins, CanCallEveryFunction) {
 
     const fs::path sources = fs::path(__FILE__).parent_path();
     const std::string plugin = read_all(sources / "plugins/everything.c");
-    for (const char* header : {"plugin_api.h", "plugin_motion.h", "plugin_pictures.h", "plugin_widescreen.h"}) {
+    for (const char* header :
+         {"plugin_api.h", "plugin_menu.h", "plugin_motion.h", "plugin_pictures.h", "plugin_widescreen.h"}) {
         const std::string text = read_all(sources / "../runtime/include" / header);
         const std::regex declaration("\n[a-z][^\n]*?((psx|gpu|gte)_[a-z0-9_]+\\()");
         for (std::sregex_iterator at(text.begin(), text.end(), declaration), end; at != end; ++at)

@@ -1,5 +1,6 @@
 /* A title's plugin in C. It calls each function of the interface once, without disturbing the console. */
 #include "runtime/include/plugin_api.h"
+#include "runtime/include/plugin_menu.h"
 
 #include <stdio.h>
 
@@ -111,6 +112,11 @@ static void call_everything(void) {
     psx_mod_set_hd_texture_dump(0);
     psx_mod_reload_hd_texture_pack();
     psx_host_set_hud_draw_cb(0, 0);
+    psx_menu_set_provider(NULL);
+    tovel_ui_psx_menu_input(0);
+    if (psx_host_pause_push("none")) psx_host_pause_pop();
+    psx_host_pause_depth();
+    psx_host_pause_reason();
     psx_mod_set_native_vblank_rate(60);
     psx_mod_set_frame_interpolation(0);
     psx_mod_set_frame_interpolation_blend(0);
