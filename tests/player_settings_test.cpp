@@ -157,6 +157,8 @@ const Names OF_OTHER_TITLES = {"controller.p3_device", "controller.p3_mode",    
 
 Names with_other_titles(Names names) {
     names.insert(OF_OTHER_TITLES.begin(), OF_OTHER_TITLES.end());
+    // The images of a title's discs only count if they exist, which games_test.cpp tries.
+    for (int i = 1; i <= PSXTovelV4::SETTINGS_DISCS; i++) names.insert("disc.image" + std::to_string(i));
     return names;
 }
 
