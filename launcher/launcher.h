@@ -254,8 +254,8 @@ typedef struct TovelLauncherCGameInfo {
     const char* match_end;
     /* Why the game couldn't start. If this is set, the launcher starts on its mods page and shows the reason. */
     const char* mods_error;
-    /* Called when another disc was selected. If the disc belongs to another game, replaces the settings with those of that
-     * game. */
+    /* Called when another disc was selected and accepted. If the disc belongs to another game, replaces the settings with those
+     * of that game. */
     void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
     /* One bit for each of renderer_labels, set for renderers that support the threads of render_pipeline_offered. */
     u32 renderers_with_threads;

@@ -47,7 +47,8 @@ int psx_mod_register_activation_plugin(const char* id, ModActivationFn callback)
 int psx_mod_register_session_reset_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_vblank_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_pcm_plugin(const char* id, ModPcmFn callback);
-/* The callback is called after a savestate was loaded. */
+/* The callback is called after a savestate was loaded, but not after the player has rewound the game. Both
+ * restore what the plugin keeps in guest memory (psx_mod_alloc_guest_memory). */
 int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback);
 /* Registers a function that is called in every frame, before its picture is shown, until the program ends. It doesn't belong to
  * a mod, so players can't turn it off. */
@@ -75,7 +76,7 @@ int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expecte
 int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected, ModMemoryAddressFn callback);
 /* Replaces a guest function with a host function. `name` is the plugin's id, or the id, ':' and a name. `expected` has up to
  * four words that must be at the address. `credit` is the number of cycles to charge for a call, or -1 if the function charges
- * its own. */
+ * its own. Call this before main() starts: what is added during an activation is only replaced from the next one on. */
 int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
                                        u32 expected_count, int credit);
 /* Call from such a host function to run the guest function that it replaces. Arguments and results are in the registers. Until
@@ -214,7 +215,8 @@ u32 psx_mod_spu_private_voice_active(void);
 int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
 
 /* --- Controllers: set these while activated; the next start resets them. Players count from 0. Buttons are as in
- * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
+ * runtime/include/pad_buttons.h. Axes range from 0 (left or up) to 255, and are at 0x80 in the middle. The types of pads are 0
+ * for digital, 1 for analog, 2 for a JogCon and 3 for a NeGcon --- */
 /* The state of a controller that a plugin simulates. The source fills it in once per frame, and returns 0 if nothing is
  * pressed. */
 typedef struct PSXModControllerState {
@@ -233,7 +235,7 @@ typedef struct PSXModPadFrame {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModPadFrame));
     u32 player, buttons;
     u32 lx, ly, rx, ry;
-    u32 type;   /* PsxPadType */
+    u32 type;
     u32 flags;  /* PadFrameFlag */
     u32 l2, r2; /* how far the gamepad's triggers are pulled, up to 255 */
 } PSXModPadFrame;
@@ -248,7 +250,7 @@ typedef struct PSXModPadOutput {
 typedef struct PSXModPadTransform PSXModPadTransform;
 struct PSXModPadTransform {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModPadTransform));
-    u32 allowed_types; /* a bit for each PsxPadType that `transform` may return */
+    u32 allowed_types; /* a bit for each type that `transform` may return */
     u32 initial_type;  /* the type that the game sees at the start */
     u32 reserved PSX_DEFAULT(0);
     /* Returns 0 to leave the input unchanged. In that case `out` is ignored. */
@@ -277,8 +279,9 @@ int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]);
 
 /* Runs the gamepad's motors for eight frames: the small one if `on` is set, and the large one at `level`. */
 int psx_mod_set_host_rumble(u32 player, int on, u32 level);
-/* Makes one of the host's gamepad shortcuts (HotkeyShortcut) work without holding Back. It has to be a single button, which the
- * game then no longer gets. */
+/* Makes one of the host's gamepad shortcuts work without holding Back: 0 for rewind, 1 for the menu with savestates, 2 for
+ * fast-forward while held, 3 for switching fast-forward on and off. It has to be a single button, which the game then no longer
+ * gets. */
 int psx_mod_allow_direct_shortcut(u32 shortcut);
 
 /* --- The player's mouse: a click into the picture gives it to the game, Escape gives it back --- */
@@ -314,8 +317,9 @@ u32 psx_mod_display_width(void);
 u32 psx_mod_display_height(void);
 /* Copies 16-bit pixels from guest memory to video memory. */
 int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address);
-int psx_mod_set_internal_resolution(u32 lines);  /* 120 to 8192, or 0 for no preference */
-void psx_mod_set_texture_filter(u32 filter);     /* 0 to 2; overrides the player's choice */
+int psx_mod_set_internal_resolution(u32 lines); /* 120 to 8192, or 0 for no preference */
+/* Overrides the player's choice: 0 for none, 1 for bilinear, 2 for bilinear where polygons have precise positions. */
+void psx_mod_set_texture_filter(u32 filter);
 int psx_mod_set_bezel_artwork(const char* path); /* shows an image around the picture */
 /* Draws dark lines over the picture, as on an old television. `strength` is 0 to 1; any other value keeps the current one. Only
  * works during play, and with OpenGL. */
@@ -345,7 +349,8 @@ int psx_mod_set_native_vblank_rate(u32 fps);
 /* Adds pictures between the guest's, without changing the guest's speed. `fps` is the number of pictures per second, 60 to
  * 1000. 0 means as many as the display shows. */
 int psx_mod_set_frame_interpolation(u32 fps);
-int psx_mod_set_frame_interpolation_blend(u32 kind);    /* BlendKind */
+/* Sets how pictures are made: 0 blends two frames, 1 does so only where little changes, 2 leaves it to render passes. */
+int psx_mod_set_frame_interpolation_blend(u32 kind);
 int psx_mod_set_frame_interpolation_source(u32 source); /* 0 for every vertical blank, 1 for new pictures */
 /* Blends the frames of games that draw 30 per second. Only works with the software renderer. */
 int psx_smooth_60fps_set(int on);

@@ -51,7 +51,7 @@ typedef struct PsxMenuHost {
     /* Requests other video settings. Returns which of the changes need a restart. */
     u32 (*video_apply)(const PsxHostVideoSettings* requested);
     /* Sets an option of a mod's feature. If `option` is null, turns the feature itself on if the value is "true", and off
-     * otherwise. Returns 1 if the change takes effect at once. */
+     * otherwise. Returns 1 if the feature can apply the change at once. */
     int (*mod_set)(const char* package, const char* feature, const char* option, const char* value);
     void (*reload_bindings)(void);
     void (*request_exit)(int kind); /* MENU_EXIT_ */
@@ -68,7 +68,7 @@ typedef struct PsxMenuHost {
     void* reserved[3];
 } PsxMenuHost;
 
-/* The menu's functions. Each of them may be null. */
+/* The menu's functions. All except `attach` may be null. */
 typedef struct PsxMenuProvider {
     u32 version; /* always 1 */
     const char* name;

@@ -72,8 +72,8 @@ int psx_mod_set_stereo_presentation(u32 on);
  * picture above the right one. */
 i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                                      void* right_user, void* to, u32 to_bytes);
-/* Sets how long drawing a pair may take. Pairs that would take longer are skipped. With 0, the limit
- * follows from the period. */
+/* Sets how long drawing a pair may take, up to 1000 ms. If pairs take longer on average, most of them are skipped. With 0, the
+ * limit follows from the period. Returns the new value. */
 double psx_mod_stereo_set_budget_ms(double ms);
 void psx_mod_stereo_reset_budget(void);
 
@@ -82,7 +82,7 @@ typedef struct GteRenderView {
     i32 view_offset[3]; /* in guest units */
 } GteRenderView;
 typedef struct __attribute__((aligned(8))) GteRenderPose {
-    u32 size;        /* sizeof(GteRenderPose); 0 if there is no rotation */
+    u32 size;        /* sizeof(GteRenderPose) */
     i32 rotation[9]; /* row by row, with 4096 as 1; applied after the guest's own transformation */
     GteRenderView view;
     u32 projective;                           /* 1 if the fields below are used */

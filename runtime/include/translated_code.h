@@ -42,8 +42,8 @@ typedef struct PsxFlow {
 
 typedef PsxFlow (*PsxCode)(CPUState* ctx, i32 left, u64 next);
 
-/* A flag in the guest's next address. It is set if guest code may have changed, so that every
- * translated function has to return. */
+/* A flag in the guest's next address. It is set if translated code can't continue, for example because guest code may have
+ * changed. Every translated function then has to return. */
 enum { MUST_RETURN = 1 };
 
 /* The translated code that may run now, for each word of RAM and of the ROM. A function that is called with an address in
@@ -67,8 +67,8 @@ static inline int psx_stack_is_full(void) {
     return top < g_psx_stack_floor;
 }
 
-/* Runs the guest function at `next` if it is translated. If the next address in the result is the return address,
- * the function has returned. */
+/* Runs the guest function at `next`, unless it isn't translated or the stack is nearly full. If the next address in the result
+ * is the return address, the function has returned. */
 static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
     PsxCode code = psx_code_at((u32)next);
     PsxFlow nowhere = {left, next};

@@ -11,8 +11,9 @@
 // image was chosen, the player picks one now. Also activates the image's backend. Returns an empty path if there is no image;
 // the player has been told why.
 std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given);
-// Like resolve_bios_for_runtime, but for a match, in which all players need the same BIOS: the bundled one or, if `is_retail` is
-// set, the SCPH-1001. Returns an empty path if the title can't use the bundled BIOS, or if it is missing.
+// Like resolve_bios_for_runtime, but for a match, in which all players need the same BIOS: the SCPH-1001 if `is_retail` is set
+// and the player has it, or else the bundled one. Returns an empty path if the title can't use the bundled BIOS, or if it is
+// missing.
 std::filesystem::path bios_for_match(bool is_retail, const std::string& cli_bios, const char* argv0, bool cli_given);
 
 // Returns the image that the launcher starts with: the one from the command line, or else the one that was used last, or else a

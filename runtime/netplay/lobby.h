@@ -5,7 +5,7 @@
 
 struct PsxLobbyModPackage {
     char id[96], version[32];
-    char features[1024]; // format: see runtime/mods/netplay_plan.cpp
+    char features[1024]; // IDs of the features that are on, with their options: "flame,aurora=stars~200+moon~full"
 };
 struct PsxLobbyMatchCaps {
     i32 valid;

@@ -9,7 +9,7 @@
 // --- Start-up: settings of the title and the environment; requests are lines or IrLines (config/runtime_config.h) ---
 struct ResolutionRules {
     int wanted = 0, supersample = 1000; // requested resolution, and supersampling in thousandths
-    bool dynamic = false;               // the resolution may drop below `wanted`; IR_AUTO is always dynamic
+    bool dynamic = false;               // the resolution may drop below `wanted`; also on for IR_AUTO
     int reference_lines = 240;          // height of the title's own picture
     int match_max_lines = 0;            // limit for the display's lines; 0 means no limit
     int dynamic_min = 720;

@@ -52,7 +52,8 @@ void cdrom_register_warm_route(i32 arm_lba, const i32* lbas, u32 count, i32 sect
 bool cdrom_warm_route_set_enabled(bool on);
 
 // --- What the drive is doing ---
-bool cdrom_load_in_progress(); // true if the drive is reading data, or did so in the last 30 frames
+// Returns true if the drive is reading data, or did so in the last 30 frames. Returns false while it streams sound.
+bool cdrom_load_in_progress();
 bool cdrom_data_read_active();
 bool cdrom_xa_stream_active();
 bool cdrom_fmv_stream_pending(); // true if sound or a movie is playing, or may be about to start

@@ -98,8 +98,8 @@ NETPLAY_FAILS(psx_lobby_request_start)       NETPLAY_FAILS(psx_lobby_start_messa
 NETPLAY_ZERO(psx_lobby_launch_pending)       NETPLAY_IDLE(psx_lobby_clear_launch_pending)
 NETPLAY_ZERO(psx_lobby_handoff_active)
 
-// Chooses the BIOS for a session, which is always the one that comes with the program. Returns 0, or -1 if the BIOS's name
-// doesn't fit into `name`.
+// Chooses the BIOS for a session. Without a lobby client, this is the one that comes with the program. Returns 0, or -1 if the
+// BIOS's name doesn't fit into `name`.
 inline int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char* text, size_t text_size) {
     static constexpr char OWN_BIOS[] = "openbios";
     if (!name || size < sizeof OWN_BIOS) return -1;
