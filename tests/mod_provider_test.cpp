@@ -317,16 +317,16 @@ TEST(BundledMods, NameOnlyExistingPlugins) {
 // --- Over the net ---
 
 TEST_F(ModProviderTest, HostsKnowTheFingerprintBeforeTheMatch) {
-    const auto disc = folder.write("disc.iso", "disc");
-    add("a",
-        "format_version = 11\nid = \"a\"\nversion = \"1.0.0\"\nname = \"a\"\n[[target]]\ngame_id = \"*\"\ndisc_sha256 = \"" +
-            sha256_text("disc") + "\"\n" + feature("f", true));
+    add("a", manifest_head("a") + feature("f", true));
     start();
-    ASSERT_TRUE(mod_runtime_set_game({}, disc, &error)) << error;
-    const std::string offered = mod_runtime_plan_fingerprint_portable();
-    ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
-    EXPECT_EQ(offered, mod_runtime_fingerprint());
-    mod_runtime_end_netplay();
+    for (const char* name : {"first.iso", "second.iso"}) { // the host may change the game's disc in between
+        const auto disc = folder.write(name, name);
+        ASSERT_TRUE(mod_runtime_set_game(described_game("GAME"), disc, &error)) << error;
+        const std::string offered = mod_runtime_plan_fingerprint_portable();
+        ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
+        EXPECT_EQ(offered, mod_runtime_fingerprint()) << name;
+        mod_runtime_end_netplay();
+    }
 }
 
 TEST_F(ModProviderTest, PlansAreComparedByFingerprintWithoutALobby) {

@@ -141,6 +141,7 @@ void identify_game_by_disc(const fs::path& disc) {
 bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (!state.initialized) return true;
+    if (disc != state.chosen_disc) state.measured_disc.clear();
     state.chosen_disc = disc;
     const Owner owner = owner_of(title, disc), before = state.game.owner;
     const Game game = game_of(title_for(title, disc), owner, disc);

@@ -41,8 +41,9 @@ std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
 std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialized) return "";
-    // The lobby's host offers the plan before anything is committed.
-    if (state.measured_disc.empty() && !state.chosen_disc.empty()) measure_disc(state.chosen_disc, false, nullptr);
+    // The lobby's host offers the plan before anything is committed. The fingerprint includes the disc's digest.
+    const bool is_measured = !state.measured_disc.empty() && !state.disc_sha256.empty();
+    if (!is_measured && !state.chosen_disc.empty()) measure_disc(state.chosen_disc, true, nullptr);
     const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
     // If the plan uses the player's own files, other players can't have the same plan, because the files' content isn't known.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });

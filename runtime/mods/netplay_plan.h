@@ -28,7 +28,8 @@ void mod_runtime_end_netplay();
 void mod_runtime_set_session_plan_fp(const std::string& fingerprint);
 std::string mod_runtime_session_plan_fp();
 bool mod_runtime_verify_session_plan_fp(std::string* error);
-// Returns the fingerprint of the current selection's plan, or "" if other players can't have the same plan.
+// Returns the fingerprint of the current selection's plan, or "" if other players can't have the same plan. Reads the whole disc
+// if its digest isn't known yet.
 std::string mod_runtime_plan_fingerprint_portable();
 
 } // namespace PSXTovelV4
