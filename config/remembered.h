@@ -1,6 +1,7 @@
 // Paths that are kept between runs but aren't settings. Each file has one path per line. "disc.cfg", "bios.cfg" and, for
 // cartridges, "rom.cfg" name the files that the player chose. "game.cfg" names the game.toml that the program was built for.
-// These files are next to the program. Setting up a title also leaves copies for the tools that build its program.
+// These files are next to the program. Setting up a title also saves copies in other folders (setup_folders), where the next
+// setup looks for them.
 #pragma once
 
 #include "platform/files.h"

@@ -64,7 +64,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
     }
 }
 
-// Throws if the path leads out of the project.
+// Throws unless the path is relative and stays inside the project.
 static void check_inner_path(const std::string& path, const std::string& label) {
     if (path.find('\0') != std::string::npos) fail("{} must not contain a NUL byte", label);
     const bool rooted = path.starts_with('/') || path.starts_with('\\');

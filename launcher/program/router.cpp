@@ -226,7 +226,8 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         launcher_model_request_restore_defaults(model);
     end_out_of_reach();
 
-    // The buttons are drawn from right to left, beginning with PLAY. Down skips the others, because it should lead to PLAY.
+    // PLAY is at the right edge, and the other buttons are placed from there to the left. Down skips them, because it should lead
+    // to PLAY.
     const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
     float left = play_at;
     const auto button = [&](const char* label, float width) {

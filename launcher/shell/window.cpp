@@ -19,8 +19,9 @@ void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
 // --- Sizes ---
 
 LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area) {
-    constexpr int AROUND = 64;                       // room for the desktop's panels and borders
-    constexpr LauncherWindowSize LEAST = {820, 600}; // the pages change their layout below this size
+    constexpr int AROUND = 64; // room for the desktop's panels and borders
+    // Smallest size, if the display has room for it. In a narrower window, the dashboard has only one column.
+    constexpr LauncherWindowSize LEAST = {820, 600};
     const LauncherWindowSize room = {area.width - AROUND, area.height - AROUND};
     const bool fits = wished.width <= room.width && wished.height <= room.height;
     if (fits || room.width <= 0 || room.height <= 0) return wished;

@@ -1,11 +1,11 @@
-// Saves what the player chose in the setup, for the generator and for the program that it makes.
+// Saves what the player chose in the setup, for later builds and for the program that is built.
 #include "config/remembered.h"
 #include "launcher/text.h"
 #include "runtime/codegen_host/codegen_local.h"
 
 namespace fs = std::filesystem;
 
-// Returns the folders for saved choices. The project's folder is one of them, because the generator looks there.
+// Returns the folders for saved choices, in the order in which they are searched. The project's folder comes first.
 static std::vector<fs::path> folders() {
     std::vector<fs::path> all = setup_folders(g_codegen.executable);
     if (!g_codegen.root.empty()) all.insert(all.begin(), g_codegen.root);

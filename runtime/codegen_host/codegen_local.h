@@ -56,7 +56,7 @@ std::string absolutize_existing_file(const std::string& path); // returns "" if 
 
 // --- Build tools (toolchain.cpp, toolchain_install.cpp) ---
 int version_cmp(const char* a, const char* b); // compares versions such as "v1.0.14"; returns -1, 0 or 1
-// Finds build tools, and puts their folder first in PATH. Returns false if there are none.
+// Finds build tools, and adds their folder to PATH if it is missing there. Returns false if there are none.
 bool activate_toolchain();
 bool toolchain_bin_is_healthy(const std::filesystem::path& bin);
 bool find_python();

@@ -15,7 +15,8 @@ void netplay_barrier_admit();
 void netplay_note_present();
 struct NetplayTiming {
     u32 frames;
-    // Average time that it took to run a frame, and to wait until the next frame was admitted.
+    // Average time from a frame's admission until the host waits for the next one, and average length of that wait. The first
+    // value includes the wait that keeps the game at its normal speed.
     double guest_ms, admit_ms;
     double repeated;       // percentage of frames that ran again
     u32 gap_p95, gap_most; // 95th percentile and maximum of the time between two pictures, in ms

@@ -10,8 +10,7 @@ enum { NO_LOAD = 32 }; /* index of the "none" slot in load_ready */
 
 typedef struct CPUState {
     u32 gpr[32];
-    /* When a translated function is called: 0 to enter it at its top, or else the address at which to resume. When it returns:
-     * the next address. */
+    /* The guest's next address. When a function of a library is called (overlay_library.h), 0 stands for the function's top. */
     u32 pc;
     u32 hi;
     u32 lo;
@@ -28,7 +27,7 @@ typedef struct CPUState {
     u64 gte_ready_cycle;    /* cycle at which the last geometry command's results can be read */
     u8 load_ready[33];      /* for each register: free instruction slots left in the shadow of a load (guest_cycles.h) */
     u8 load_cur;            /* register whose slots the next instruction uses up */
-    u8 load_last;           /* register of the load installed last */
+    u8 load_last;           /* destination of the instruction before the current one if that was a load, or else NO_LOAD */
     u8 load_pending;        /* destination of the load that was just executed, or NO_LOAD */
     u32 load_latency;       /* number of free slots that the pending load will get */
 } CPUState;

@@ -2,8 +2,8 @@
  *
  * The library exports these functions:
  *     u32 overlay_abi(void)                      PSX_OVERLAY_ABI
- *     u64 overlay_pair_id(void)                  the value of the P line in its manifest; optional if that has none
- *     void overlay_init(PsxOverlayCallbacks*)    called once, before anything else runs
+ *     u64 overlay_pair_id(void)                  the value of the P line in its manifest; must be missing if there is no P line
+ *     void overlay_init(PsxOverlayCallbacks*)    called once, before the functions below
  *     void overlay_flush_cycles(void)            charges the cycles that the library has counted by itself
  *     void func_8003A000(CPUState*)              one for each F line, the common form: runs the guest from ctx->pc, or from the
  *                                                function's top when that is 0, and leaves the next address there

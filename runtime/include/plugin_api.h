@@ -60,8 +60,10 @@ typedef void (*ModFunctionEntryFn)(CPUState* cpu, u32 address);
 /* Returns nonzero to skip the guest function. */
 typedef int (*ModFunctionFilterFn)(CPUState* cpu, u32 address);
 typedef void (*ModGuestFunctionFn)(CPUState* cpu, u32 address);
+/* May change registers, but not the program counter. */
 typedef void (*ModInstructionFn)(CPUState* cpu, u32 address);
-/* Returns the address that the load or store should use. */
+/* Returns the address that the load or store should use. Its lowest two bits must be those of `address`, or else the result is
+ * ignored. */
 typedef u32 (*ModMemoryAddressFn)(const CPUState* cpu, u32 pc, u32 instruction, u32 address);
 /* Returns 0 to let the guest function run. */
 typedef int (*FuncOverride)(CPUState* cpu);
@@ -84,6 +86,7 @@ int psx_mod_register_function_override(const char* name, u32 address, FuncOverri
 void func_override_call_original(CPUState* cpu);
 
 /* --- Options and files of the plugin's feature. Return 0 and an empty string if there is no value, or it doesn't fit --- */
+/* Functions with `current` in their names only work in callbacks that were registered under the plugin's id. */
 int psx_mod_current_option_value(const char* option, char* out, int size);
 int psx_mod_option_value(const char* package, const char* feature, const char* option, char* out, u32 size);
 /* Called with the new value of an option. Returns nonzero to accept the value. */
@@ -115,17 +118,18 @@ void psx_mod_write_code_word(u32 address, u32 word);
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length);
 /* Writes to RAM like the CD-ROM's DMA, as if the data came from the sector `lba`. */
 int psx_mod_dma_write_ram(u32 address, const u8* bytes, u32 length, i32 lba);
-/* Allocate memory that the console doesn't have. The GPU's DMA can only reach what the second function allocates. Call these
- * while activated, because savestates can only be loaded while the same amount is allocated. */
+/* Allocate memory that the console doesn't have, and return its address, or 0 if there isn't enough room. `alignment` is a
+ * power of two, up to 4096. The GPU's DMA can only reach what the second function allocates. Call these while activated,
+ * because savestates can only be loaded while the same amount is allocated. */
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment);
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment);
 int psx_mod_set_main_ram_8mb(int on); /* call while activated */
 
-/* --- Calling guest functions: these return v0, and restore all registers --- */
+/* --- Calling guest functions: these return v0, and restore the processor's registers, but not the geometry engine's --- */
 /* Calls a guest function. `return_address` is the value of ra during the call. No code runs at that address. */
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3);
 /* Calls a guest function without charging guest time, unless the call needs more than `budget` cycles. In that case `aborted`
- * is set to 1, and all cycles of the call are charged. */
+ * is set to 1, and all cycles of the call are charged. A budget of 0 means no limit. */
 u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3, u64 budget,
                                  int* aborted);
 u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3,
@@ -133,8 +137,8 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
 
 /* --- The game's speed, and the console's --- */
 int psx_mod_game_started(void);
-/* Sets the speed of the disc drive. `divisor` is the speed as a multiple of the console's, 1 to 1024. If it is 0, `instant`
- * sets the number of sectors per frame, 1 to 256. */
+/* Sets the speed of the disc drive: either `divisor`, the speed as a multiple of the console's, 1 to 1024, or `instant`, the
+ * number of sectors per frame, 1 to 256. The other one has to be 0. */
 int psx_mod_set_disc_speed(u32 divisor, u32 instant);
 /* Runs the game `multiplier` times as fast while it loads, and for `release_frames` after that. 0 and 1 mean as fast as
  * possible. */
@@ -169,7 +173,7 @@ int psx_mod_counters_snapshot(const char** names, u64* values, u64* vblanks, int
  * while activated. */
 int psx_mod_append_disc_extent(const char* resource, u64 byte_offset, u32 sectors, u32* first_sector);
 /* Each row is either a part of a resource, or an audio track of the image. Together, the rows replace the disc's audio
- * tracks. */
+ * tracks. Call while activated. */
 typedef struct PsxModCddaTrackSpec {
     const char* resource; /* null for a track of the image */
     u64 byte_offset;      /* 0 for a track of the image */
@@ -317,12 +321,12 @@ u32 psx_mod_display_width(void);
 u32 psx_mod_display_height(void);
 /* Copies 16-bit pixels from guest memory to video memory. */
 int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address);
-int psx_mod_set_internal_resolution(u32 lines); /* 120 to 8192, or 0 for no preference */
+int psx_mod_set_internal_resolution(u32 lines); /* 120 to 8192, or 0 for no preference; call while activated */
 /* Overrides the player's choice: 0 for none, 1 for bilinear, 2 for bilinear where polygons have precise positions. */
 void psx_mod_set_texture_filter(u32 filter);
-int psx_mod_set_bezel_artwork(const char* path); /* shows an image around the picture */
+int psx_mod_set_bezel_artwork(const char* path); /* shows an image around the picture; call while activated */
 /* Draws dark lines over the picture, as on an old television. `strength` is 0 to 1; any other value keeps the current one. Only
- * works during play, and with OpenGL. */
+ * works during play, and with OpenGL. Returns `on`. */
 int psx_video_set_scanlines(int on, float strength);
 u32 psx_video_get_scanlines(float* strength); /* `strength` may be null */
 int psx_mod_set_auto_skip_fmv(u32 on);
@@ -375,7 +379,7 @@ void psx_mod_set_widescreen_view_anchor(int on, int anchor);
 /* These functions say what a drawing command shows, for this frame and the next two. `node` is the address of the command's
  * node in the game's drawing list. `anchor` is -1 for left, 0 for the middle and 1 for right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);
-void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* stays in effect until the words of the command change */
+void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* no longer applies if the words of the command change */
 void psx_mod_tag_world_primitive(u32 node, int world);
 void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);

@@ -72,8 +72,8 @@ int psx_mod_set_stereo_presentation(u32 on);
  * picture above the right one. */
 i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                                      void* right_user, void* to, u32 to_bytes);
-/* Sets how long drawing a pair may take, up to 1000 ms. If pairs take longer on average, most of them are skipped. With 0, the
- * limit follows from the period. Returns the new value. */
+/* Sets how long drawing a pair may take. If pairs take longer on average, most of them are skipped. With 0, and with 1000 ms or
+ * more, the limit follows from the period. Returns the new value, which is 0 then. */
 double psx_mod_stereo_set_budget_ms(double ms);
 void psx_mod_stereo_reset_budget(void);
 
@@ -168,8 +168,9 @@ int psx_mod_openxr_end(int submit);
 int psx_mod_openxr_native_surface(float units, float width, float distance);
 
 /* --- Textures for the game's own drawing lists --- */
-/* A bank is one picture. A shaded textured triangle names its bank in the two bytes that the console ignores: the top
- * bytes of its second and third color. The triangle must be in memory that was allocated here. Requires OpenGL. */
+/* A bank is one picture. A shaded textured triangle names its bank in the two bytes that the console ignores: the top byte of
+ * the second color has the lower half of the bank's number, and that of the third color has the upper half. The triangle must
+ * be in memory that was allocated here. Requires OpenGL. */
 int psx_mod_texture_banks_supported(void); /* returns 1 if the renderer and its settings support banks */
 /* Defines a bank from 1 to 65535, with up to 1024 by 512 pixels in VRAM's format. A bank can't be changed later, but
  * defining it again with the same pixels is allowed. Returns 0 on failure. */

@@ -155,8 +155,8 @@ static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));
 }
 
-// Returns whether the button is held, or the stick pushed beyond the dead zone. A `deadzone` of 0 stands for the general dead
-// zone, because sticks are never exactly centered and would press by themselves.
+// Returns whether the button is held, or the stick or trigger is beyond the dead zone. A `deadzone` of 0 stands for the general
+// dead zone, because sticks are never exactly centered and would press by themselves.
 static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int deadzone) {
     const int threshold = deadzone > 0 ? deadzone : controller_deadzone;
     switch (source.kind) {

@@ -13,8 +13,8 @@ extern int g_psx_precise_slice; // 1 if slices are on; changes only at start-up
 int psx_precise_slice_init_from_env();
 
 // Called at the start of each block by separately built translated code, which doesn't stop by itself. Returns 0 if the block
-// can run translated. Otherwise the interpreter has run the block, because something may become due in it or `force` is set,
-// and ctx->pc is the next address.
+// can run translated. Otherwise the interpreter has taken over at the block, because something may become due in it or `force` is
+// set, and the guest continues at ctx->pc, which may be far beyond the block.
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force);
 
 // --- The latest slice, and how many there were ---

@@ -15,7 +15,8 @@ enum PgxpFlag : u16 {
     // The half isn't x16 rounded down. x16 may be anywhere in (half - 1, half + 2).
     PGXP_X_LOOSE = 0x10,
     PGXP_Y_LOOSE = 0x20,
-    // The position was projected beyond the screen's limits, and projection[2] is the full depth.
+    // The geometry engine had to clamp the vertex before it projected it, so the guest word may be far from the exact position.
+    // projection[2] is the depth before clamping.
     PGXP_UNCLAMPED = 0x40
 };
 
@@ -43,7 +44,8 @@ float pgxp_tolerance();
 // Lets vertices without a note use one from the same place on the screen.
 int pgxp_set_position_fallback(int on);
 int pgxp_position_fallback();
-int pgxp_set_preserve_projection(int on); // keeps positions beyond the screen's limits
+// Computes positions from the values that the geometry engine has before it clamps them.
+int pgxp_set_preserve_projection(int on);
 int pgxp_preserve_projection();
 int pgxp_set_culling(int on); // lets precise positions decide which faces are back faces
 int pgxp_culling();

@@ -11,7 +11,7 @@ struct Candidate {
     i64 at[2];
     bool loose[2];
     u16 depth;
-    bool beyond; // true if the position is outside the screen's limits, which preserve_projection allows
+    bool beyond; // true if the position may be far from the guest word (PGXP_UNCLAMPED)
     int source;  // 0 no note, 1 a note for the same place on the screen, 2 the vertex's own note
 };
 

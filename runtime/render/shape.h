@@ -15,7 +15,7 @@ struct GpuCorner {
     int u, v;  // texel within the texture page
     u32 color; // 0xBBGGRR
 
-    // From precise geometry. Only valid if `exact`, `perspective` or `has_depth` is set in the shape.
+    // Each of these is only valid if a flag is set in the shape: `exact`, `perspective` and `has_depth`, in this order.
     i32 exact_x, exact_y; // in pixels, 16.16 fixed point
     float weight;         // larger for nearer corners; used for textures in perspective
     float depth;
