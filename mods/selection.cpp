@@ -113,13 +113,13 @@ bool ModPackageManager::select_version(const std::string& id, const std::string&
     return true;
 }
 
-// Replaces the stored selection with its edited copy if the package's rules allow that. Otherwise sets `error`.
+// Replaces the package's selection with its edited copy if the package's rules allow that. Otherwise sets `error`.
 static bool keep_if_valid(const ModPackage& package, const std::string& edited_feature, ModSelection& edited,
-                          ModSelection& stored, std::string* error) {
+                          std::map<std::string, ModSelection>& selections, std::string* error) {
     std::string feature, message;
     if (!package_constraints_satisfied(package, edited, &feature, &message))
         return fail(error, package.id + "/" + (feature.empty() ? edited_feature : feature) + ": " + message);
-    stored = std::move(edited);
+    selections[package.id] = std::move(edited);
     return true;
 }
 
@@ -130,23 +130,23 @@ bool ModPackageManager::set_feature_option(const std::string& id, const std::str
     const ModOption* option = feature ? find_option(*package, feature_id, option_id) : nullptr;
     if (!option || feature->legacy) return fail(error, "unknown feature option");
     if (!valid_option_value(*option, value)) return fail(error, "invalid feature option value");
-    ModSelection edited = chosen.packages[id];
+    ModSelection edited = selection_of(chosen.packages, id);
     edited.features[feature_id].values[option_id] = value;
     cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_valid(*package, feature_id, edited, chosen.packages[id], error);
+    return keep_if_valid(*package, feature_id, edited, chosen.packages, error);
 }
 
 bool ModPackageManager::set_feature_enabled(const std::string& id, const std::string& feature_id, bool on, std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
     if (!feature || feature->legacy) return fail(error, "unknown package feature");
-    ModSelection edited = chosen.packages[id];
+    ModSelection edited = selection_of(chosen.packages, id);
     std::set<std::string> applied;
     if (on && !apply_feature_requirements(*package, edited, feature_id, applied, error)) return false;
     edited.features[feature_id].enabled = on;
     edited.features[feature_id].enabled_set = true;
     if (!on) cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_valid(*package, feature_id, edited, chosen.packages[id], error);
+    return keep_if_valid(*package, feature_id, edited, chosen.packages, error);
 }
 
 bool ModPackageManager::set_feature_resource_path(const std::string& id, const std::string& feature_id,

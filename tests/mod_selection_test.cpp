@@ -125,6 +125,7 @@ TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
     expect(manager.set_feature_resource_path("p", "f", "r", folder.write("\xFF", ""), &error),
            "selected resource path is not UTF-8 text"); // state.toml couldn't hold it
     expect(manager.set_quick_visible("p", "none", true, &error), "unknown feature: p/none");
+    EXPECT_TRUE(manager.chosen.packages.empty());
 }
 
 // --- Between packages ---
