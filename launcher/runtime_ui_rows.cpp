@@ -106,11 +106,11 @@ u64 tovel_runtime_ui_section_item_count(const TovelRuntimeUi* ui, u64 section) {
 // --- Values ---
 
 bool tovel_runtime_ui_item_enabled(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item) {
-    return !ui->desc.enabled || ui->desc.enabled(ui->desc.user, item) != 0;
+    return ui && (!ui->desc.enabled || ui->desc.enabled(ui->desc.user, item) != 0);
 }
 
 bool tovel_runtime_ui_current_value(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, i32* value) {
-    return value && ui->desc.get && ui->desc.get(ui->desc.user, item, value) != 0;
+    return ui && value && ui->desc.get && ui->desc.get(ui->desc.user, item, value) != 0;
 }
 
 static const char* choice_label(const TovelRuntimeUiItem& item, i32 value) {

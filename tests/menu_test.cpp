@@ -107,6 +107,8 @@ TEST(MenuModel, TakesOnlyTheOpeningKeyWhileClosed) {
     EXPECT_TRUE(menu.press(UI_MENU));
     EXPECT_TRUE(menu.press(99)); // an open menu consumes every command
     EXPECT_EQ(tovel_runtime_ui_create(nullptr), nullptr);
+    EXPECT_FALSE(tovel_runtime_ui_item_enabled(nullptr, menu.items.data()));
+    EXPECT_EQ(tovel_runtime_ui_value_text(nullptr, menu.items.data()), "?");
 }
 
 TEST(MenuModel, ChangesValuesStepByStep) {
