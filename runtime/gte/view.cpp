@@ -142,7 +142,6 @@ namespace {
 
 struct Ratio {
     i64 num, den;
-    bool squeezed; // set if the factor makes room for a wider picture
 };
 
 bool is_far(u32 depth) {
@@ -159,8 +158,8 @@ bool is_far(u32 depth) {
 Ratio dome_ratio(u32 depth, bool far_known) {
     const GteView& v = g_gte_view;
     const bool spreads = v.dome && v.dome_num != v.dome_den && !gpu_ws_present_native_43();
-    if (spreads && (far_known || is_far(depth))) return {v.dome_num, v.dome_den, false};
-    return {1, 1, false};
+    if (spreads && (far_known || is_far(depth))) return {v.dome_num, v.dome_den};
+    return {1, 1};
 }
 
 Ratio horizontal_ratio(u32 depth, u32 caller) {
@@ -170,7 +169,7 @@ Ratio horizontal_ratio(u32 depth, u32 caller) {
     const bool is_dome = std::find(v.dome_sites, v.dome_sites + v.dome_site_count, site) != v.dome_sites + v.dome_site_count;
     if (is_dome || gpu_ws_present_native_43()) return dome_ratio(depth, false);
     if (v.suppress && is_far(depth)) return dome_ratio(depth, true);
-    return {v.x_num, v.x_den, true};
+    return {v.x_num, v.x_den};
 }
 
 void probe_caller(u32 depth, u32 caller) {
