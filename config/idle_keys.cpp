@@ -16,6 +16,7 @@ void report_idle_keys(const Table& root) {
     const Table wide = root.table("widescreen");
     mark(wide, {"offer", "offer_ultrawide", "adaptive_view"});
     if (wide.has("cull")) mark(wide.table("cull"), {"a1_sites", "nclip_keep_sites", "nclip_exact_sites", "auto_backdrop"});
+    if (wide.has("bg2d")) mark(wide.table("bg2d"), {"bufbase_site"});
     if (wide.has("backdrop")) mark(wide.table("backdrop"), {"unsquash_funcs"});
 }
 

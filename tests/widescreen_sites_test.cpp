@@ -3,8 +3,10 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/render/backend.h"
+#include "runtime/widescreen/columns.h"
 #include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/views.h"
 #include "runtime/widescreen/widescreen.h"
 #include "tests/guest_rig.h"
 
@@ -103,6 +105,35 @@ TEST_F(CullSites, SpriteFunctionsMarkTheHud) {
     sees(NODE);
     EXPECT_TRUE(is_squeezed());
     gpu_ws_set_sprite_functions(nullptr, 0);
+}
+
+TEST_F(CullSites, BackgroundsGetMoreColumnsWithinTheGamesOwnLimits) {
+    constexpr u32 andi = 12u << 26, FIRST = CODE, CAP = CODE + 4;
+    place(CODE, {andi | A0 << 21 | V0 << 16 | 31, slti(V1, A1, 100), jr(RA), NOP});
+    Bg2dSites sites = {};
+    sites.startcol = FIRST;
+    sites.cap = CAP;
+    gpu_ws_bg2d_set_sites(sites);
+    Bg2dLayout ring;
+    ring.ring_cols = 32;
+    ring.layer_count = 0; // the test fills no columns
+    ring.packet_cap = 200;
+    gpu_ws_bg2d_configure(ring);
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    const auto has_room = [&](u32 packets) {
+        cpu->gpr[A1] = packets;
+        sees(2 * 32 + 1);
+        return cpu->gpr[V1] != 0;
+    };
+    EXPECT_TRUE(has_room(199));
+    EXPECT_FALSE(has_room(200));
+    EXPECT_EQ(cpu->gpr[V0], 29u) << "4 columns before column 1";
+    gpu_ws_set_full_2d(0); // a 4:3 scene
+    EXPECT_TRUE(has_room(99));
+    EXPECT_FALSE(has_room(100));
+    EXPECT_EQ(cpu->gpr[V0], 1u);
+    gpu_ws_bg2d_set_sites({});
+    gpu_ws_bg2d_configure({});
 }
 
 // In a match, each player sees only their own half. Its positions begin at the half's own edge, or at that of the whole screen.

@@ -201,27 +201,25 @@ void gpu_ws_bg2d_set_sites(const Bg2dSites& sites) {
 
 void ws_each_column_site(void (*visit)(u32 address)) {
     const Bg2dSites& s = g_ws_bg2d_sites;
-    for (const u32 address : {s.count, s.startcol, s.startx, s.stream_left, s.stream_right, s.bufbase, s.cap, s.init_function})
+    for (const u32 address : {s.count, s.startcol, s.startx, s.stream_left, s.stream_right, s.cap, s.init_function})
         if (address) visit(physical_address(address));
 }
 
-bool ws_column_answer(u32 pc, u32 value, u32* answer) {
+bool ws_column_answer(u32 pc, u32 value, i32 cap, u32* answer) {
     const auto is = [&](u32 site) { return site && physical_address(site) == physical_address(pc); };
     const Bg2dSites& s = g_ws_bg2d_sites;
     if (is(s.count))
-        *answer = psx_ws_qorv_bg_cols(i32(value));
+        *answer = psx_ws_bg2d_cols(i32(value));
     else if (is(s.startcol))
-        *answer = psx_ws_qorv_bg_startcol(value);
+        *answer = psx_ws_bg2d_startcol(value, g_bg2d.layout.ring_cols - 1);
     else if (is(s.startx))
-        *answer = psx_ws_qorv_bg_startx(value);
+        *answer = psx_ws_bg2d_startx(value);
     else if (is(s.stream_left))
-        *answer = psx_ws_qorv_bg_stream_left(value);
+        *answer = psx_ws_bg2d_stream_left(value);
     else if (is(s.stream_right))
-        *answer = psx_ws_qorv_bg_stream_right(value);
-    else if (is(s.bufbase))
-        *answer = psx_ws_qorv_bg_bufbase(value);
+        *answer = psx_ws_bg2d_stream_right(value);
     else if (is(s.cap))
-        *answer = u32(psx_ws_qorv_bg_undercap(i32(value)));
+        *answer = u32(psx_ws_bg2d_undercap(i32(value), cap));
     else
         return false;
     return true;

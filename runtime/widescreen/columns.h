@@ -32,12 +32,14 @@ int gpu_ws_qorv_refill_cols(); // number of columns that the last pass filled fr
 int gpu_ws_qorv_validate(i32* wrong);
 
 // Addresses of the instructions that compute these values, from the title's description. An address is 0 if there is no such
-// instruction. The functions above get the result of the instruction, except at `cap`, where they get the value that it
-// compares. `init_function` is the function that begins a stage.
+// instruction. `cap` compares the number of packets with the game's own limit: slti or slt. `init_function` is the function
+// that begins a stage.
 struct Bg2dSites {
-    u32 count, startcol, startx, stream_left, stream_right, bufbase, cap, init_function;
+    u32 count, startcol, startx, stream_left, stream_right, cap, init_function;
 };
 void gpu_ws_bg2d_set_sites(const Bg2dSites& sites);
 extern Bg2dSites g_ws_bg2d_sites;
 void ws_each_column_site(void (*visit)(u32 address));
-bool ws_column_answer(u32 pc, u32 value, u32* answer); // returns false if there is no such site
+// Sets `answer` to what the site's register gets instead. `value` is the instruction's result or, at the site `cap`, the number
+// that it compares with `cap`. Returns false if there is no such site.
+bool ws_column_answer(u32 pc, u32 value, i32 cap, u32* answer);

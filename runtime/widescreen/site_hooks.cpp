@@ -207,8 +207,9 @@ Answer unpatched_result(const CPUState* cpu, Instruction in) {
 Answer column(const CPUState* cpu, u32 pc, Instruction in) {
     const bool compares = in.opcode() == OP_SLTI || (in.opcode() == OP_SPECIAL && in.function() == FN_SLT);
     const Answer usual = compares ? Answer(cpu->gpr[in.rs()]) : unpatched_result(cpu, in);
+    const u32 cap = in.opcode() == OP_SLTI ? in.signed_immediate() : cpu->gpr[in.rt()];
     u32 answer;
-    return usual && ws_column_answer(pc, *usual, &answer) ? Answer(answer) : Answer();
+    return usual && ws_column_answer(pc, *usual, i32(cap), &answer) ? Answer(answer) : Answer();
 }
 
 void at_column_site(CPUState* cpu, SiteStep& step, void*) {

@@ -145,7 +145,7 @@ static void apply_layers(const GameConfig& t) {
                            t.ws_bg2d_ring_cols, t.ws_bg2d_layer_count, t.ws_bg2d_layer_struct_stride,
                            i32(t.ws_bg2d_packet_cap)});
     gpu_ws_bg2d_set_sites({t.ws_bg2d_count_site, t.ws_bg2d_startcol_site, t.ws_bg2d_startx_site, t.ws_bg2d_stream_left_site,
-                           t.ws_bg2d_stream_right_site, t.ws_bg2d_bufbase_site, t.ws_bg2d_cap_site, t.ws_bg2d_init_func});
+                           t.ws_bg2d_stream_right_site, t.ws_bg2d_cap_site, t.ws_bg2d_init_func});
 }
 
 int describe_screen(Start& start) {
