@@ -173,8 +173,8 @@ void read_video(const Table& video, const std::filesystem::path& config_path, Ru
 
 // --- [controller] ---
 
-// Reads the modes of the pads. Later keys override earlier ones, so keys for one player override those for
-// both, and words override switches.
+// Reads the modes of the pads. Keys for one player override those for both, and words override switches. The order in the file
+// doesn't matter.
 static void read_pad_modes(const Table& table, RuntimeConfig& out) {
     const auto set = [&](const char* key, i32 mode) {
         out.has_pad_modes = true;

@@ -64,9 +64,10 @@ typedef struct TovelLauncherCTpakInfo {
 /* --- What the record of the game points to ------------------------------------------------------------------------ */
 
 typedef struct TovelLauncherCDiscSlot {
-    i32 number;               /* number of the disc; if 0, its position in the list, counted from 1 */
-    const char* label;        /* null for the default, such as "Disc 2" */
-    const char* default_path; /* used until the player picks a file */
+    i32 number;        /* number of the disc; if 0, its position in the list, counted from 1 */
+    const char* label; /* null for the default, such as "Disc 2" */
+    /* Used until the player picks a file. The list ends before the first slot without this path. */
+    const char* default_path;
 } TovelLauncherCDiscSlot;
 
 /* A known dump of a cartridge. */
@@ -76,9 +77,11 @@ typedef struct TovelLauncherCKnownDump {
     i32 accepted;
 } TovelLauncherCKnownDump;
 
+/* A list of choices. Only internal_resolutions and texture_filters have `values`, and both need them. In the other lists, the
+ * value of a choice is its index. */
 typedef struct TovelLauncherCChoices {
     const char* const* labels;
-    const i32* values; /* null if the values are the indexes of the labels */
+    const i32* values;
     i32 count;
 } TovelLauncherCChoices;
 
@@ -107,7 +110,7 @@ typedef struct TovelLauncherCGameInfo {
     i32 expected_crc32_set;
     const u8 (*known_sha256)[32];
     u64 known_sha256_count;
-    const char* const* known_sha1; /* SHA-1 digests in lower case */
+    const char* const* known_sha1; /* SHA-1 digests in hexadecimal */
     u64 known_sha1_count;
     i32 save_media_offered; /* set for cartridges with a battery */
     i32 players;            /* number of players; 0 for the default of 2 */
@@ -125,16 +128,16 @@ typedef struct TovelLauncherCGameInfo {
     i32 pad_kind; /* 2 if the game only supports digital pads, else 0 or 1 */
     i32 mouse_offered;
 
-    /* Rows of the video page. */
+    /* Rows of the settings page. */
     i32 view_mode_offered;
-    i32 display_extras_offered; /* shows a row for the window's size */
+    i32 display_extras_offered; /* offers sizes for the window, instead of scales */
     i32 fmv_filter_offered;
     i32 linear_filtering_withheld, sample_rate_withheld; /* hide these two rows, which are shown by default */
     i32 renderer_offered;
     i32 internal_resolution_offered;
     i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered, frame_interp_offered;
     i32 audio_extras_offered;
-    i32 bios_named;    /* set if the BIOS file must be named `bios_name` */
+    i32 bios_named;    /* set if the hint beside PLAY names the missing BIOS (`bios_name`) */
     i32 bios_applies;  /* set if the player can choose a BIOS */
     i32 bios_optional; /* set if the game also runs without a chosen BIOS */
 
@@ -160,7 +163,7 @@ typedef struct TovelLauncherCGameInfo {
     /* If this is set, it is used instead of bios_verify. */
     int (*bios_verify_for)(void* user, const char* path, const char* game, TovelLauncherCBiosVerify* out);
     void* bios_verify_user;
-    const char* bios_name;
+    const char* bios_name; /* name of the BIOS that the player has to supply; null if there is a built-in one */
     int (*prepare_disc)(const char* in, char* out, size_t out_size, char* message, size_t message_size);
     LauncherMakeFn prepare_disc_with_progress; /* used instead of prepare_disc if set */
     const char *setup_action_label, *setup_action_note;
@@ -186,7 +189,7 @@ typedef struct TovelLauncherCGameInfo {
                                           LauncherProgressFn progress, void* progress_user);
 
     i32 rewind_offered, vsync_offered;
-    i32 codegen_present;
+    i32 codegen_present; /* set if the host can translate code; without this, bios_prepare isn't offered */
     /* Returns 1 if there is a newer version of the build tools. */
     int (*toolchain_update_available)(char* installed, char* latest, size_t each_size);
     const char* (*toolchain_repair_note)(void);
@@ -200,9 +203,9 @@ typedef struct TovelLauncherCGameInfo {
     i32 host_shortcuts_offered;
     const char* const* host_shortcut_labels;
     i32 host_shortcut_count;
-    const i32* key_defaults;       /* default keys, as scancodes */
-    const i32* pad_chord_defaults; /* default button combinations, each as 1000 plus a mask of buttons */
-    i32 fast_forward_speed, fast_forward_max;
+    const i32* key_defaults;                  /* default keys, as scancodes; null if the program's hotkeys are used instead */
+    const i32* pad_chord_defaults;            /* default button combinations, each as 1000 plus a mask of buttons */
+    i32 fast_forward_speed, fast_forward_max; /* the lowest speed, which is the default, and the highest one */
 
     const TovelLauncherCDiscSlot* disc_roster;
     i32 disc_roster_count;
@@ -210,14 +213,14 @@ typedef struct TovelLauncherCGameInfo {
     void (*persist_setup_discs)(const char* const* paths, int count);
     void* reserved;
     i32 frame_blend_offered, run_ahead_offered;
-    i32 resume_mode; /* set if the launcher was opened from the running game */
+    i32 resume_mode; /* set if the launcher was opened from the running game; closing the window then resumes the game */
     i32 hotkeys_offered, scanlines_offered;
     TovelLauncherCPatterns rom_patterns, bios_patterns;
     const struct TovelLauncherCSettings* defaults; /* values for "Restore Defaults" */
     TovelLauncherCChoices internal_resolutions;
     const char* internal_resolution_note;
-    i32 render_pipeline_offered; /* offers separate threads for rendering and presenting */
-    void (*view_changed)(int entering, int view);
+    i32 render_pipeline_offered;                  /* offers separate threads for rendering and presenting */
+    void (*view_changed)(int entering, int view); /* called when the player enters (1) or leaves (0) the online pages */
     int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* progress_user);
     const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress, *bios_prepare_done;
     i32 direct_shortcut; /* 1 + the number of the shortcut that the title puts on a single gamepad button, or 0 */
@@ -254,8 +257,8 @@ typedef struct TovelLauncherCGameInfo {
     const char* match_end;
     /* Why the game couldn't start. If this is set, the launcher starts on its mods page and shows the reason. */
     const char* mods_error;
-    /* Called when another disc was selected and accepted. If the disc belongs to another game, replaces the settings with those
-     * of that game. */
+    /* Called when a disc was selected and accepted, also for the first disc. If the disc belongs to another game, replaces the
+     * settings with those of that game. */
     void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
     /* One bit for each of renderer_labels, set for renderers that support the threads of render_pipeline_offered. */
     u32 renderers_with_threads;
@@ -352,7 +355,7 @@ typedef struct TovelLauncherCSettings {
 /* --- Calls -------------------------------------------------------------------------------------------------------- */
 
 enum {
-    LAUNCHER_PLAY,             /* the player pressed PLAY, and `out_path` holds the game's file */
+    LAUNCHER_PLAY,             /* the player pressed PLAY or resumed the game, and `out_path` holds the game's file */
     LAUNCHER_CLOSED,           /* the player closed the window, or quit */
     LAUNCHER_CANNOT_START,     /* the window couldn't be opened */
     LAUNCHER_RELAUNCH,         /* the caller has to start the program that tovel_launcher_relaunch_exe returns */

@@ -20,7 +20,8 @@ struct TovelRuntimeUiItem {
     const char* id;      // identifies the row in callbacks
     const char* section; // path of the row's section; null for "Settings"
     const char* label;
-    // One line, shown while the row is selected. If it is null, the line explains how to use the menu.
+    // An explanation in one line, or null. Dear ImGui shows it below the label. In plain pixels, it is shown at the bottom while
+    // the row is selected.
     const char* help;
     u32 kind;
     i32 min, max, step;         // for ranges, and for choices without `choice_values`
@@ -117,7 +118,7 @@ u64 tovel_runtime_ui_view_row_count(const TovelRuntimeUi* ui);
 u64 tovel_runtime_ui_view_selected_row(const TovelRuntimeUi* ui);
 bool tovel_runtime_ui_view_row(const TovelRuntimeUi* ui, u64 index, TovelRuntimeUiRow* out);
 
-// These functions only count items directly in a section, not those in its folders.
+// These functions only count items that name exactly this section. Items in folders and items without a section don't count.
 u64 tovel_runtime_ui_section_item_count(const TovelRuntimeUi* ui, u64 section);
 const TovelRuntimeUiItem* tovel_runtime_ui_section_item(const TovelRuntimeUi* ui, u64 section, u64 number);
 
@@ -130,7 +131,8 @@ bool tovel_runtime_ui_commit_text(TovelRuntimeUi* ui, const TovelRuntimeUiItem* 
 bool tovel_runtime_ui_wants_text_input(const TovelRuntimeUi* ui);
 
 // --- Messages and looks ---
-void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text); // shows a message for three seconds
+// Shows a message for three seconds. Only the first 47 bytes are shown.
+void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text);
 // Shows a prompt before an action. Returns true if the item is activated again while the prompt is still shown.
 bool tovel_runtime_ui_confirm(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* prompt);
 // Shows a message at the top until it is replaced, even while the menu is closed. Two empty strings remove it.

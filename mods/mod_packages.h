@@ -5,8 +5,8 @@
 //   state.toml                           the player's selection
 //   games/NAME.toml                      the selection for a game other than the bundled one
 //
-// A manager is a value: callers copy it to try out a selection, and move the copy back to keep it. It isn't thread-safe, so
-// each manager must be used from one thread at a time.
+// A manager is a value: callers copy it to try out a selection, and move the copy back to keep it. Managers aren't thread-safe,
+// and copies share a cache, so a manager and all its copies must be used from one thread at a time.
 //
 // Functions that fail return false and set `error`, which may be null, to a message for the player. Except for scan,
 // remove_version, load_state and save_state, they then leave everything unchanged.

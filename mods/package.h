@@ -103,7 +103,7 @@ struct ModPatchField {
 struct ModPatch {
     std::string feature;
     ModPatchTarget target = ModPatchTarget::main_exe;
-    u64 address = 0;          // a guest address, or an offset on the disc in bytes
+    u64 address = 0;          // a guest address, or an offset in bytes into the disc's raw sectors or their user data
     std::vector<u8> expected; // the guard: the bytes that must be there before
     std::vector<u8> replace;
     std::string replace_from_option;

@@ -64,7 +64,8 @@ struct ModResolution {
     std::string fingerprint; // SHA-256 of the plan's text; players with the same plan have the same fingerprint
     std::string isolated;    // the part of the selection that savestates depend on; may be empty
 
-    // The active packages, dependencies first. They belong to the manager that made the plan, until its next scan.
+    // The active packages, dependencies first. They belong to the manager that made the plan, and are only valid until it scans
+    // the folder, or installs or removes a package.
     std::vector<const ModPackage*> packages;
     std::vector<Write> writes;
     std::vector<Overlay> overlays;

@@ -29,9 +29,11 @@ struct ModPrepareContext {
     std::map<std::string, std::filesystem::path> inputs;     // resource id -> path; empty if the player hasn't chosen any
     std::function<bool(float, const std::string&)> progress; // may be empty; returns false to cancel
 };
-// Makes the files, and fills in the path of each resource that it has made. On failure, sets the error and returns false.
+// Makes the files, and fills in the path of each resource that it has made. On failure, sets the error and returns false. The
+// preparer must make all required resources of the feature, and only resources for which the manifest has a digest.
 using ModMediaPreparerFn =
     std::function<bool(const ModPrepareContext&, std::map<std::string, std::filesystem::path>&, std::string&)>;
+// `alternate` is used instead of `primary` if prepare_resources is called with `alternate` set. It may be empty.
 bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary, ModMediaPreparerFn alternate);
 std::map<std::string, std::pair<ModMediaPreparerFn, ModMediaPreparerFn>>& media_preparers();
 

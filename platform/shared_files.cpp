@@ -102,10 +102,11 @@ static bool is_replaced(const std::string& path, int descriptor) {
     return fstat(descriptor, &ours) == 0 && (there.st_dev != ours.st_dev || there.st_ino != ours.st_ino);
 }
 
-// Changes the file in place. Returns false if another program could read half of the change, or if the file has other hard
-// links, which should keep the old content.
+// Changes the file in place. Returns false if the change extends over several pages, or if the file has other hard links, which
+// should keep the old content.
 static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
-    constexpr size_t PAGE = 4096; // other programs never read half of a write within a page
+    // Another program may read half of a change. Within one page, that can only happen in the moment in which it is copied.
+    constexpr size_t PAGE = 4096;
     struct stat info;
     if (before.size() != after.size() || fstat(descriptor, &info) != 0 || info.st_nlink != 1) return false;
     const size_t begin = size_t(std::ranges::mismatch(before, after).in1 - before.begin());

@@ -531,7 +531,7 @@ TEST_F(Gpu, HigherResolutionsShowNoTexelsBesideAStretchedTexture) {
             u32 fine[64 * 4 * 4];
             gr_render_display_hires(fine, 64 * 4 * 4, 0, 0, 64, 1);
             const bool on_console = std::count(gpu_get_vram(), gpu_get_vram() + w, 0x03E0);
-            EXPECT_EQ(on_console, w >= 32 + (from > to)) << w; // the console shows the nearest texel
+            EXPECT_EQ(on_console, w >= 32 + (from > to)) << w; // without upscaling, pixels show the nearest texel
             EXPECT_LE(bool(std::ranges::count(fine, 0xFF00FF00)), on_console) << w;
         }
 }

@@ -278,7 +278,7 @@ IN_ROM int file_close(int handle);
 IN_ROM int file_fail(File* file, u32 error); /* stores the error, and returns -1 */
 IN_ROM int device_add(const Device* device);
 IN_ROM int device_delete(const char* name);
-/* Returns whether the name matches a pattern with ? and *. */
+/* Returns whether the name matches the pattern. ? stands for any character, and * for the rest of the name. */
 IN_ROM int name_matches(const char* pattern, const char* name);
 
 #endif

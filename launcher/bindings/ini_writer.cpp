@@ -1,4 +1,4 @@
-// Changes one key of an INI file and keeps everything else.
+// Changes one key of an INI file, and keeps all other lines.
 #include "launcher/bindings/bindings.h"
 #include "launcher/text.h"
 #include "platform/files.h"

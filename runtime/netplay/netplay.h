@@ -1,7 +1,7 @@
 // The part of network play that works without a session layer: the configuration of a session, and the functions through
 // which the rest of the program adapts to one. Sessions can only start once a layer is attached (layer.h).
 //
-// See also: session.h, rollback.h, scheduler.h and lobby.h for the functions that a layer answers; admission.h for the host's
+// See also: session.h, rollback.h and lobby.h for the functions that a layer answers; runtime/frame/admission.h for the host's
 // frame in a session; digest.h for comparing the states of machines; start_trace.h for following the Start button.
 #pragma once
 

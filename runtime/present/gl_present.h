@@ -102,8 +102,8 @@ struct GlPresentRecord {
     u8 kind;                    // 0 VRAM, 1 wide, 2 finished picture, 3 blank, 4 blended, 5 stereo
     i16 x, y, w, h;             // area of the source
     i16 to_x, to_y, to_w, to_h; // place in the window, from its lower left corner
-    // Colors in the middle of the window and, for VRAM, of the source. They and gl_error are only recorded with
-    // PSX_GL_PRESENT_PROBE=1.
+    // Colors in the middle of the picture, as shown in the window and, for VRAM, in the source. They and gl_error are only
+    // recorded with PSX_GL_PRESENT_PROBE=1.
     u8 window_rgb[3], source_rgb[3];
     u16 gl_error;
 };

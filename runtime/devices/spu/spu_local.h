@@ -166,7 +166,7 @@ void spu_sweep_run(SpuSweep& sweep, u16 reg, i16* levels, int frames);
 void spu_reverb_setup();                   // call when the work area or the configuration has changed
 void spu_reverb_step(i32 left, i32 right); // one step at 22,050 Hz; the result is in reverb_out
 
-// Returns the frames until the reverb accesses the address, or NEVER.
+// Returns the number of frames until the reverb may access one of the 8 bytes at the address, or NEVER.
 u32 spu_reverb_frames_to_touch(u32 address);
 
 // --- Looking ahead (lookahead.cpp) ---

@@ -1,6 +1,6 @@
 // Network play functions that nothing in this program calls. Session layers, and the tools around them, are written against
 // these names, so each exists and answers as if there were no session. They accept any arguments, because only the layer
-// defines those. A layer that needs another answer provides its own function.
+// defines those. A layer that defines some of these functions itself must not include the header that contains them.
 #pragma once
 
 #include "runtime/netplay/layer.h"
