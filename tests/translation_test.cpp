@@ -5,11 +5,13 @@
 #include "runtime/memory/changed_program.h"
 #include "runtime/memory/text_memory.h"
 #include "runtime/mods/kept_options.h"
+#include "runtime/mods/mod_runtime.h"
 #include "runtime/render/backend.h"
 #include "runtime/state/state_file.h"
 #include "runtime/translation/text_xlate.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
+#include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -150,6 +152,26 @@ TEST_F(TranslationTest, TextsInPlaceFollowTheLanguage) {
         text_xlate_on_savestate_loaded();
         EXPECT_EQ(text_at(0x80021000, 4), *language == 'd' ? "\x82\x61\x81\x40" : HELLO.substr(0, 4)) << "at once";
     }
+}
+
+TEST_F(TranslationTest, ModsKeepTheRecordOfTextsInPlace) {
+    use("[[glyph_label]]\naddr = 0x80021000\nwidth = 6\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n");
+    put(0x80021000, HELLO); // while the game is being loaded
+    for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
+    ASSERT_NE(text_at(0x80021000, 6), HELLO);
+
+    ModsFolder installed;
+    installed.add("p", manifest_head("p") + feature("f", true) + patch("f", "0x80022000", "00", "replace = \"09\""));
+    ASSERT_TRUE(mod_runtime_initialize(installed.folder.path / "mods", "GAME", MAIN, {}, nullptr));
+    ASSERT_TRUE(mod_runtime_commit("", nullptr, true));
+    mod_runtime_activate_plugins();
+    run_from(cpu, MAIN); // the game starts
+    EXPECT_EQ(psx_guest_read_byte(0x80022000), 9);
+    changed_program_undo();
+    EXPECT_EQ(psx_guest_read_byte(0x80022000), 0);
+    EXPECT_EQ(text_at(0x80021000, 6), HELLO);
+    mod_runtime_initialize(installed.folder.path / "none", "", 0, {}, nullptr);
+    mod_runtime_activate_plugins();
 }
 
 TEST_F(TranslationTest, LettersKeepTheOriginalsByteOrder) {

@@ -4,6 +4,8 @@
 #include "runtime/memory/memory_local.h"
 
 #include <cstring>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -49,6 +51,15 @@ bool changed_program_has(u32 address, std::span<const u8> own, std::span<const u
 }
 
 void changed_program_forget() { s_changes.clear(); }
+
+void changed_program_forget_at(std::span<const u32> addresses) {
+    std::set<u32> offsets;
+    for (const u32 address : addresses) offsets.insert(address & g_psx_ram_mask);
+    const std::vector<u8> before = std::exchange(s_changes, {});
+    ByteReader in(before.data(), before.size());
+    for (Change c; next(in, c);)
+        if (!offsets.contains(c.offset)) changed_program_note(c.offset, {c.own, c.size}, {c.changed, c.size});
+}
 
 void changed_program_undo() {
     // All changes that are still in place. They are collected before any of them is undone, because some may overlap.

@@ -12,6 +12,8 @@ void changed_program_note(u32 address, std::span<const u8> own, std::span<const 
 // Returns whether exactly this change is in the record.
 bool changed_program_has(u32 address, std::span<const u8> own, std::span<const u8> changed);
 void changed_program_forget();
+// Removes the changes that begin at one of these addresses from the record.
+void changed_program_forget_at(std::span<const u32> addresses);
 // Restores the game's own bytes and clears the record. Places where the game has written since are left alone.
 void changed_program_undo();
 

@@ -72,12 +72,16 @@ static const Write* first_foreign(const std::vector<const Write*>& writes) {
     return found == writes.end() ? nullptr : *found;
 }
 
-// Makes these writes. Then records everything that the plan has changed so far, for savestates.
+// Makes these writes. Then records everything that the plan has changed so far, for savestates. Translations may have recorded
+// their own changes already.
 static void apply(const std::vector<const Write*>& writes) {
     for (const Write* write : writes) apply_main_write(*write);
     const std::map<u32, u8> written = written_bytes();
-    changed_program_forget();
-    for (const Write* write : program_writes()) {
+    const std::vector<const Write*> all = program_writes();
+    std::vector<u32> addresses;
+    for (const Write* write : all) addresses.push_back(u32(write->address));
+    changed_program_forget_at(addresses);
+    for (const Write* write : all) {
         if (!holds(*write, written)) continue; // the game has written there in the meantime
         std::vector<u8> changed;
         for (size_t i = 0; i < write->expected.size(); i++) changed.push_back(guest_byte(u32(write->address + i)));
