@@ -186,6 +186,21 @@ TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfAPluginHandlesThem) {
     EXPECT_NE(read_all(folder.path / "mods/state.toml").find("\"n\" = \"6\""), std::string::npos) << "the next run's as well";
 }
 
+TEST_F(ModPluginsTest, RequestTheGamesOtherDiscs) {
+    mod_register_activation_plugin(
+        "a", [] { EXPECT_TRUE(psx_mod_set_disc_request_provider([](u32* flags) { return int(*flags = 2); })); });
+    activate({"a"});
+    u32 flags;
+    EXPECT_EQ(mod_runtime_disc_request(&flags), 0) << "the game hasn't started";
+    game_start_restore(true);
+    EXPECT_FALSE(psx_mod_set_disc_request_provider([](u32*) { return 3; })) << "too late";
+    EXPECT_EQ(mod_runtime_disc_request(&flags), 2) << "the refused provider hasn't replaced the first one";
+    EXPECT_EQ(flags, 2u);
+    EXPECT_TRUE(psx_mod_set_disc_request_provider(nullptr));
+    EXPECT_EQ(mod_runtime_disc_request(&flags), 0);
+    game_start_restore(false);
+}
+
 TEST_F(ModPluginsTest, SelectTheTitlesAlternativeNumbers) {
     const ModImmediateSite sites[] = {{FUNCTION, addiu(V0, A0, 1), 3, {10, 20}}, {FUNCTION, NOP, 64, {1}}};
     EXPECT_EQ(psx_mod_immediate_set_sites(sites, 2), 1);

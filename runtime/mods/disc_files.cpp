@@ -129,9 +129,7 @@ static PsxModDiscRequest s_request;
 static const ModResolution::Plugin* s_request_owner;
 
 int psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
-    s_request = nullptr;
-    if (!provider) return 1;
-    if (!mods().activating || !mods().scope.plugin || psx_netplay_active()) return 0;
+    if (provider && (!mods().activating || !mods().scope.plugin || psx_netplay_active())) return 0;
     s_request = provider;
     s_request_owner = mods().scope.plugin;
     return 1;
