@@ -99,6 +99,18 @@ TEST_F(StateSlots, CanBeSavedAfterTheirFolderWasDeleted) {
     EXPECT_TRUE(savestate_slot_exists(4));
 }
 
+TEST_F(StateSlots, ArentSavedInPlaceOfARemovedFolder) {
+    const fs::path stick = folder.path / "stick";
+    fs::create_directory(stick);
+    savestate_configure(stick / "savestates", memory_get_bios_checksum(), 0x80010000, "openbios", 0);
+    fs::rename(stick, folder.path / "elsewhere");
+    savestate_request_save(4);
+    play();
+    EXPECT_TRUE(savestate_take_save_failed());
+    EXPECT_FALSE(savestate_write_slot(4, "state", 5));
+    EXPECT_FALSE(fs::exists(stick));
+}
+
 TEST_F(StateSlots, AreHandledByTheSessionLayerInNetplay) {
     static int s_is_host, s_saves, s_loads;
     g_netplay_layer.is_host = [] { return s_is_host; };

@@ -49,7 +49,6 @@ public:
     void start(int slot, u32 pc) {
         slot_ = slot;
         pc_ = pc;
-        drive_ = state_drive();
         home_ = state_home();
         state_path_ = savestate_slot_path(slot);
         thumbnail_path_ = state_thumbnail_path(slot);
@@ -85,21 +84,9 @@ private:
     }
     void write() {
         const StateBytes state = boot_state_compress(raw);
-        const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
-        std::error_code problem, ignored;
-        // The folder is created again, unless its drive or the parent folder is gone.
-        if (!std::filesystem::exists(folder, ignored)) {
-            const bool has_drive = drive_of(folder) == drive_;
-            if (!has_drive || folder_id(home_.path) != home_.id) {
-                error_ = folder.string() + (has_drive ? ": the folder no longer exists" : ": the drive was removed");
-                return;
-            }
-        }
-        std::filesystem::create_directories(folder, problem);
-        if (problem) {
-            error_ = "can't create " + folder.string() + ": " + problem.message();
-            return;
-        }
+        std::error_code ignored;
+        error_ = make_state_folder(state_path_, home_);
+        if (!error_.empty()) return;
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
         // The picture and the textures of the previous state must not remain, even if there are no new ones.
@@ -114,7 +101,6 @@ private:
     std::atomic<bool> done_;
     int slot_;
     u32 pc_;
-    u64 drive_;
     StateHome home_;
     std::string state_path_, thumbnail_path_, textures_path_, error_;
 };

@@ -8,16 +8,19 @@
 struct StateIdentity {
     u32 bios_checksum, entry_pc;
 };
-// The parent of the folder for all states.
+// Where the folder for all states was when the program started.
 struct StateHome {
-    std::string path;
-    FolderId id; // the folder's id when the program started
+    std::string path; // the parent folder
+    FolderId id;      // of the parent folder
+    u64 drive;
 };
+// Creates the folder of this state's file again if it was deleted, unless its drive or the parent folder is gone. Returns what is
+// wrong, or "".
+std::string make_state_folder(const std::string& state_path, const StateHome& home);
 bool state_slots_configured();
 bool state_slots_open(); // returns true if the set of mods is known
 StateIdentity state_identity();
 const StateHome& state_home();
-u64 state_drive(); // returns the drive that the slots are on
 
 std::string state_thumbnail_path(int slot);
 std::string state_textures_path(int slot);

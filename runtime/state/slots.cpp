@@ -26,7 +26,6 @@ struct Slots {
     StateIdentity identity;
     std::string folder, disc, content; // `disc` and `content` are parts of the file names
     StateHome home;
-    u64 drive;
 } s_slots;
 
 std::string file_of(int slot, const char* extension) {
@@ -58,7 +57,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
         std::error_code error;
         std::filesystem::create_directories(folder, error);
         if (error) log_warn("cannot create the savestates folder %s: %s", folder.c_str(), error.message().c_str());
-        found.drive = drive_of(folder);
+        found.home.drive = drive_of(folder);
         found.home.id = folder_id(found.home.path);
         share_states_of_first_disc(folder, has_others);
     };
@@ -87,7 +86,6 @@ void savestate_get_integrity(u32* bios_checksum, u32* entry_pc) {
     *entry_pc = s_slots.identity.entry_pc;
 }
 const StateHome& state_home() { return s_slots.home; }
-u64 state_drive() { return s_slots.drive; }
 
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
@@ -110,16 +108,26 @@ i64 savestate_slot_mtime(int slot) {
     return savestates_can_be_read() && stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
 }
 
+std::string make_state_folder(const std::string& state_path, const StateHome& home) {
+    const std::filesystem::path folder = std::filesystem::path(state_path).parent_path();
+    std::error_code problem;
+    if (!std::filesystem::exists(folder, problem)) {
+        if (drive_of(folder) != home.drive) return folder.string() + ": the drive was removed";
+        if (folder_id(home.path) != home.id) return folder.string() + ": the folder no longer exists";
+    }
+    std::filesystem::create_directories(folder, problem);
+    return problem ? "can't create " + folder.string() + ": " + problem.message() : "";
+}
+
 bool savestate_read_slot(int slot, std::vector<u8>& out) {
     return savestates_can_be_read() && read_file(savestate_slot_path(slot), out, 64 << 20) == FileRead::ok;
 }
 
 bool savestate_write_slot(int slot, const void* data, size_t size) {
     const std::string path = savestate_slot_path(slot);
-    if (!size || path.empty()) return false;
-    std::error_code ignored;
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    if (!size || path.empty() || !make_state_folder(path, s_slots.home).empty()) return false;
     if (!write_file_atomic(path, data, size)) return false;
+    std::error_code ignored;
     // The picture and the textures belong to the state that was in the slot before.
     for (const std::string& other : {state_thumbnail_path(slot), state_textures_path(slot)})
         std::filesystem::remove(other, ignored);
