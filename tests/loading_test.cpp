@@ -5,6 +5,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/loading.h"
+#include "runtime/hooks/vsync_query.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/window.h"
@@ -16,11 +17,14 @@ namespace {
 
 struct Loading : testing::Test {
     TempFolder folder;
+    CPUState* cpu;
     void SetUp() override {
         const std::string image = folder.path / "disc.iso";
         const drive::Bytes sectors(20 * 2048);
         write_file_atomic(image, sectors.data(), sectors.size());
-        drive::power_on(image);
+        cpu = ::power_on();
+        cdrom_init(image.c_str());
+        i_mask = 0;
         game_start_restore(true);
         load_transitions_arm(true);
     }
@@ -67,6 +71,39 @@ TEST_F(Loading, CountsAsFastForward) {
     sdl_vblank_present();
     EXPECT_FALSE(g_is_fast_forwarded);
     g_headless = false;
+}
+
+// The title's routine that polls for the vertical blank is called in a loop until the drive interrupts.
+TEST_F(Loading, SkipsTheTimeInWhichTheGameOnlyPolls) {
+    using namespace mips;
+    enum : u32 { QUERY = 0x80010000, CALL = 0x80011000, STATUS = 0x80012000, TIMER = 0x80012004 };
+    place(QUERY, {jr(RA), NOP});
+    place(CALL, {3u << 26 | (QUERY >> 2 & 0x3FFFFFF), NOP, jr(ZERO), NOP});
+    place(STATUS, {0x1F801814, 0x1F801110});
+    psx_vsync_query_hle_configure({QUERY, 0, STATUS, TIMER, 0});
+    const auto poll = [this] {
+        const u64 began = psx_cycle_count;
+        run_from(cpu, CALL);
+        return psx_cycle_count - began;
+    };
+    i_mask = 1 << IRQ_CDROM;
+    poll(); // fills the instruction cache
+    const u64 usual = poll();
+    drive::ask(drive::READ);
+    drive::listen();
+    EXPECT_EQ(poll(), usual) << "a call from elsewhere";
+    drive::listen();
+    const u64 time_per_sector = drive::listen().cycles;
+    psx_vsync_query_hle_add_event_horizon_site(CALL + 8);
+    u64 time = 0;
+    int polls = 0;
+    for (; !drive::line() && polls < 10; polls++) time += poll();
+    EXPECT_LT(polls, 10);
+    EXPECT_NEAR(double(time), double(time_per_sector), 10.0 * double(usual)) << "the drive itself isn't faster";
+    drive::acknowledge();
+    drive::ask(drive::PAUSE);
+    EXPECT_EQ(poll(), usual);
+    psx_vsync_query_hle_configure({});
 }
 
 TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
