@@ -1,8 +1,10 @@
 #include "common/toml_text.h"
 
+#include "common/crc32.h"
 #include "common/text.h"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 #include <sstream>
 #include <stdexcept>
 
@@ -128,6 +130,28 @@ toml::value parse_toml(const std::string& text, const std::string& name) {
     Preparation preparation(text, name);
     std::istringstream stream(preparation.prepared());
     return toml::parse(stream, preparation.added_breaks() ? name + " (with long lists split into lines)" : name);
+}
+
+u32 toml_checksum(const toml::value& value) {
+    std::string text;
+    if (value.is_table()) {
+        std::map<std::string, u32> rows;
+        for (const auto& [key, inner] : value.as_table()) rows[key] = toml_checksum(inner);
+        text = fmt::format("{}", rows);
+    } else if (value.is_array()) {
+        std::vector<u32> rows;
+        for (const toml::value& inner : value.as_array()) rows.push_back(toml_checksum(inner));
+        text = fmt::format("{}", rows);
+    } else if (value.is_string()) {
+        text = toml::get<std::string>(value);
+    } else if (value.is_floating()) {
+        text = fmt::format("{}", value.as_floating());
+    } else if (value.is_integer()) {
+        text = fmt::format("{}", value.as_integer());
+    } else {
+        text = value.is_boolean() && value.as_boolean() ? "true" : "false";
+    }
+    return crc32_compute(text.data(), text.size());
 }
 
 void TomlRemarks::report_invalid(const std::string& key, const toml::value& value, const std::string& should_be) {

@@ -1,6 +1,8 @@
 // Reads TOML text with toml11.
 #pragma once
 
+#include "common/types.h"
+
 #include <map>
 #include <string>
 #include <toml.hpp>
@@ -10,6 +12,9 @@
 // Parses a TOML document. `name` is what messages call it. Throws std::exception with a message if the document is invalid.
 // This includes input that toml11 itself can't cope with, such as invalid UTF-8 or absurdly many levels.
 toml::value parse_toml(const std::string& text, const std::string& name);
+
+// Returns a checksum of the values. Comments, spacing and the order of keys don't matter.
+u32 toml_checksum(const toml::value& value);
 
 inline size_t line_of(const toml::value& value) {
     const auto line = [](const auto& place) -> size_t { // the function was renamed in toml11 4

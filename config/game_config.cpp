@@ -206,6 +206,28 @@ static void read_tables(const Table& root, GameConfig& config) {
     report_idle_keys(root);
 }
 
+// All other keys only matter to the player's own computer.
+static u32 checksum_of_rules(const toml::value& document) {
+    static constexpr const char* TABLES[] = {"timing", "load_accel", "draw_distance", "mod_immediate", "widescreen", "netplay"};
+    static constexpr struct {
+        const char *table, *key;
+    } KEYS[] = {{"toveliler", "patch"},
+                {"runtime", "disc_speed"},
+                {"runtime", "instant_max_per_frame"},
+                {"runtime", "warm_cd_routes"},
+                {"runtime", "fast_boot"},
+                {"runtime", "bios_hle"},
+                {"runtime", "bios_hle_keep_intro"},
+                {"runtime", "hle_scheduler"},
+                {"controller", "legacy_pad_config"}};
+    toml::table rules;
+    for (const char* table : TABLES)
+        if (document.contains(table)) rules[table] = document.at(table);
+    for (const auto& [table, key] : KEYS)
+        if (document.contains(table) && document.at(table).contains(key)) rules[key] = document.at(table).at(key);
+    return toml_checksum(rules);
+}
+
 GameConfig load_game_config(const fs::path& file) {
     GameConfig config;
     std::error_code ignored;
@@ -213,6 +235,7 @@ GameConfig load_game_config(const fs::path& file) {
     const toml::value document = read_config_file(config.config_path, "game config not found: {}");
     config.project_root = find_project_root(config.config_path);
     config.remarks = read_document(document, [&](const Table& root) { read_tables(root, config); });
+    config.rules_checksum = checksum_of_rules(document);
     return config;
 }
 

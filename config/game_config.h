@@ -84,6 +84,8 @@ struct GameConfig {
     std::filesystem::path project_root;
     // Warnings about keys and values that aren't understood or have no effect.
     std::vector<std::string> remarks;
+    // Checksum of all tables and keys that change what the game does. All players of a match need the same.
+    u32 rules_checksum = 0;
 
     // --- [game] ---
     std::string name;

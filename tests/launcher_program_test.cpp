@@ -152,7 +152,7 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     EXPECT_TOLD(match.output, "back from the match: the other player has left\n");
     EXPECT_TOLD(match.output, CLOSED);
 
-    const auto state = [](const std::string& output) { return output.substr(output.find("state "), 15); };
+    const auto state = [](const std::string& output) { return output.substr(output.find("last state "), 20); };
     setenv("PSX_TEXTURE_FILTER", "1", 1);
     game.folder.write("settings.toml", "[video]\nfast_boot = true\n");
     const std::string other_players = game.run({"--renderer", "software"}, "wait:100000").output;
@@ -168,6 +168,29 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     setenv("TEST_START_FAILURE", "5", 1);
     EXPECT_TOLD(game.run({}, "wait:100000").output, "back from the match: the session couldn't be started\n");
     unsetenv("TEST_START_FAILURE");
+}
+
+TEST(Match, EndsAtOnceIfThePlayersGamesDiffer) {
+    const struct {
+        const char *file, *text;
+        bool differs;
+    } cases[] = {
+        {"none", "", false},
+        {"game.toml", "fov_scale = 1.5 # in [video]\n", false},
+        {"game.toml", "[timing]\nguest_cycle_scale = 2\n", true},
+        {"game.toml", "[[toveliler.patch]]\nid = 'a'\naddress = '80012340'\nexpected = '1'\nreplacement = '2'\n", true},
+        {"translations/a.toml", "[[entry]]\nsrc_hex = '82b182f1'\nen = 'Hello'\n", true},
+    };
+    std::string their_state;
+    for (const auto& c : cases) {
+        const Installed game("bin/online_program");
+        const fs::path file = game.folder.path / c.file;
+        game.folder.write(c.file, (fs::exists(file) ? read_all(file) : "") + c.text);
+        const std::string output = game.InstalledProgram::run({}, {"TEST_THEIR_STATE=" + their_state}).output;
+        constexpr char FIRST[] = "first state ", WHY[] = "back from the match: the players' games differ";
+        EXPECT_EQ(output.find(WHY) != output.npos, c.differs) << c.text << output;
+        if (their_state.empty()) their_state = output.substr(output.find(FIRST) + sizeof FIRST - 1, 8);
+    }
 }
 
 // --- Packages with several editions ---

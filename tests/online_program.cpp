@@ -1,5 +1,6 @@
 // The program with a fake session layer. The layer also plays the other player, who agrees to everything and is disconnected
-// after two hundred ticks. The launcher finds both players in a room, and the match begins.
+// after two hundred ticks. TEST_THEIR_STATE is the state in which the other player's machine has started. The launcher finds both
+// players in a room, and the match begins.
 #include "platform/environment.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/netplay/digest.h"
@@ -7,10 +8,12 @@
 #include "tests/session_layer.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <utility>
 
 constexpr u32 LAST_TICK = 200;
 static u32 s_tick;
+static bool s_differs;
 static SessionLayer s_pages;
 
 static void attach_session() {
@@ -28,9 +31,14 @@ static void attach_session() {
     layer.catchup_budget = [] { return 1; }; // lets the session run as fast as possible
     layer.poll_admit = [] { return int(++s_tick != 0); };
     layer.poll_snap = [](CPUState* cpu, u32) { // may be called several times in a tick
-        static bool s_told;
-        if (s_tick == LAST_TICK && !std::exchange(s_told, true)) printf("state %08x\n", netplay_digest(cpu));
+        static u32 s_told;
+        if ((s_tick != 1 && s_tick != LAST_TICK) || std::exchange(s_told, s_tick) == s_tick) return;
+        const u32 state = netplay_digest(cpu);
+        printf(s_tick == 1 ? "first state %08x\n" : "last state %08x\n", state);
+        const char* theirs = env_text("TEST_THEIR_STATE");
+        s_differs = *theirs && state != strtoul(theirs, nullptr, 16);
     };
+    layer.boot_mismatch_ms = [] { return s_differs ? 3000 : 0; };
     layer.peer_disconnected = [] { return int(s_tick >= LAST_TICK); };
 }
 

@@ -39,7 +39,7 @@ std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu) {
     spu_catch_up();
     CPUState compared;
     psx_netplay_rb_cpu_for_present_digest(&compared, cpu);
-    std::vector<NetplayDigestPart> parts;
+    std::vector<NetplayDigestPart> parts = {{"game", 0, g_netplay_game_checksum}};
     std::vector<u8> written;
     for (const StateSection& section : state_sections()) {
         const u32 size = section.bytes();

@@ -12,6 +12,10 @@ struct NetplayDigestPart {
     u32 part;
     u32 crc;
 };
+// Checksum of what changes the game without being in the machine's state: its program, game.toml and translations. The digests
+// contain it, so that a session notices such differences at its start.
+inline u32 g_netplay_game_checksum;
+
 // Return the checksums of all parts, or a single one of the whole state. The program counter is left out. Call these functions
 // only where a state may be saved.
 std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu);

@@ -54,7 +54,7 @@ static const char* explain(const char* reason) {
     } REASONS[] = {
         {"netplay_start_failed", "the session couldn't be started"},
         {"netplay_peer_disconnect", "the other player has left"},
-        {"netplay_boot_mismatch", "the games didn't start in the same state"},
+        {"netplay_boot_mismatch", "the players' games differ. Everyone needs the same disc, game.toml and translations"},
         {"netplay_load_failed", "the save state couldn't be loaded for every player"},
         {"netplay_load_stall", "the other players didn't load the save state"},
         {"netplay_admit_stall", "no more input arrived from the other players"},

@@ -1,4 +1,5 @@
 // Reads the translation tables. Invalid rows and files are left out.
+#include "common/crc32.h"
 #include "common/log.h"
 #include "common/toml_text.h"
 #include "platform/files.h"
@@ -160,6 +161,7 @@ static bool read_tables(const std::string& path, const std::string& language, bo
         log_error("translation ignored: %s", problem.what());
         return false;
     }
+    tables.checksum += toml_checksum(document); // a sum, because the files come in any order
     for (const auto& [key, value] : document.as_table())
         if (std::ranges::find(KINDS, key, &Kind::key) == std::end(KINDS))
             log_warn("%s: unknown key %s; is it misspelled?", path.c_str(), key.c_str());
@@ -174,6 +176,7 @@ static bool read_tables(const std::string& path, const std::string& language, bo
 TextTables load_text_tables(const std::string& folder, const std::string& language) {
     namespace fs = std::filesystem;
     TextTables tables = {};
+    tables.checksum = crc32_compute(language.data(), language.size());
     std::error_code problem;
     if (folder.empty() || !fs::exists(folder, problem)) return tables;
     const bool applies = !language.empty() && language != "jp" && language != "off";

@@ -128,6 +128,8 @@ void text_xlate_init(const std::string& project_folder, const std::string& langu
     load();
 }
 
+u32 text_xlate_checksum() { return s_tables.applies ? s_tables.checksum : 0; }
+
 void text_xlate_on_savestate_loaded() {
     forget_fixed_texts();
     if (s_tables.applies) patch_fixed_texts(s_tables);

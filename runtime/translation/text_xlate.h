@@ -19,6 +19,9 @@
 // --- Start-up. PSX_LANG overrides the language; PSX_XLATE_CAPTURE=1 records what could be translated ---
 void text_xlate_init(const std::string& project_folder, const std::string& language);
 
+// Returns a checksum of the translations, or 0 if there are none. They change the game's memory.
+u32 text_xlate_checksum();
+
 // Called after a savestate was loaded and changed_program_undo() has restored the game's own texts. The savestate may come from a
 // run in another language.
 void text_xlate_on_savestate_loaded();

@@ -71,6 +71,7 @@ struct TextTables {
     int byte_order; // sum of sj_byte_order for all texts at fixed addresses
     bool has_full_width;
     int files;
+    u32 checksum; // of all files and the language
     bool applies; // true if translation is on and there is something to apply
 };
 TextTables load_text_tables(const std::string& folder, const std::string& language);

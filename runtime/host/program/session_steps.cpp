@@ -1,6 +1,7 @@
 // Starts the player's side of the run: the window, the in-game menu and netplay.
 #include "runtime/host/program/start_steps.h"
 
+#include "common/crc32.h"
 #include "config/host_keymap.h"
 #include "config/host_paths.h"
 #include "config/keybinds.h"
@@ -8,16 +9,21 @@
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/input/players.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/owner.h"
 #include "runtime/menu/menu.h"
 #include "runtime/mods/mod_video.h"
+#include "runtime/netplay/digest.h"
 #include "runtime/netplay/lobby.h"
 #include "runtime/netplay/session.h"
 #include "runtime/render/software.h"
+#include "runtime/translation/text_xlate.h"
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
 
 #include <cstdlib>
+#include <fmt/format.h>
 
 namespace fs = std::filesystem;
 
@@ -78,9 +84,16 @@ static void show_own_half(const PSXTovelV4::GameConfig& title) {
     psx_mod_set_fixed_display_aspect(aspect == "21:9" || (is_open && host_is_wider) ? 21 : 16, 9);
 }
 
+static u32 checksum_of_game(const Start& start) {
+    const std::string text = fmt::format("{} {} {}", boot_program_fingerprint(boot_program()),
+                                         title_for(start.title, start.disc).rules_checksum, text_xlate_checksum());
+    return crc32_compute(text.data(), text.size());
+}
+
 int start_netplay(Start& start) {
     const PsxNetplayConfig& net = start.args.netplay;
     if (!net.enabled) return GO_ON;
+    g_netplay_game_checksum = checksum_of_game(start);
     const int failure = psx_netplay_start(&net);
     if (failure == 0) {
         show_own_half(start.title);
