@@ -20,8 +20,8 @@ struct TovelRuntimeUiItem {
     const char* id;      // identifies the row in callbacks
     const char* section; // path of the row's section; null for "Settings"
     const char* label;
-    // An explanation in one line, or null. Dear ImGui shows it below the label. In plain pixels, it is shown at the bottom while
-    // the row is selected.
+    // An explanation in one line, or null. Dear ImGui shows it below the label. In plain pixels, it is shown at the bottom
+    // while the row is selected.
     const char* help;
     u32 kind;
     i32 min, max, step;         // for ranges, and for choices without `choice_values`
