@@ -1,4 +1,5 @@
 // Tests render passes, in which guest code draws another picture without any effect on the guest.
+#include "common/png.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -21,10 +22,14 @@
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 #include "tests/guest_rig.h"
+#include "tests/temp_folder.h"
+#include "textures/hash_pack.h"
+#include "textures/textures.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
 #include <filesystem>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <stb/stb_image.h>
 
@@ -219,6 +224,38 @@ TEST_F(Passes, LeaveNothingBehind) {
     EXPECT_EQ(stats().declined, 1u);
     EXPECT_EQ(stats().faults, 0u);
     EXPECT_EQ(g_render_pass_dropped_writes[DROP_TIMERS], 1u);
+}
+
+TEST_F(Passes, LeaveReplacedTexturesInPlace) {
+    enum : int { X = 640, SIZE = 16 };
+    static constexpr auto upload = [](u16 color) {
+        const std::vector<u16> words(SIZE * SIZE, color);
+        gpu_rig::upload(X, 0, SIZE, SIZE, words);
+        return hd_texture_crc32_words_le(words.data(), words.size());
+    };
+    const TempFolder pack;
+    const std::vector<u8> picture(4 * 4 * 4, 200);
+    ASSERT_TRUE(png_write((pack.path / fmt::format("{:08X}-0.png", upload(1))).c_str(), 4, 4, 4, picture.data()));
+    std::string error;
+    ASSERT_TRUE(gpu_hd_textures_configure(pack.path, true, false, &error)) << error;
+    const auto is_replaced = [] {
+        std::string uploads;
+        gpu_hd_textures_debug_uploads_at(X, 0, &uploads);
+        return uploads.find("\"in_pack\":1") != uploads.npos;
+    };
+    upload(1);
+    ASSERT_TRUE(is_replaced());
+    g_netplay_active = 1;
+    gl_renderer_set_cpu_auth_dual(1);
+    const RenderPassCallback other_texture = [](CPUState*, void*, u32) {
+        upload(2);
+        return 1;
+    };
+    EXPECT_EQ(psx_mod_render_local_view(cpu, &request, other_texture, nullptr), 1);
+    EXPECT_TRUE(is_replaced());
+    gl_renderer_set_cpu_auth_dual(0);
+    g_netplay_active = 0;
+    gpu_hd_textures_shutdown();
 }
 
 // Pictures wider than the console's are drawn beside VRAM.

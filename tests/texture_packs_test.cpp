@@ -140,7 +140,7 @@ TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
     }
     const auto pack = DuckTexturePack::open(folder.string(), &error);
     ASSERT_TRUE(pack) << error;
-    pack->restage(vram.data());
+    pack->restage(vram.data(), ALL_VRAM);
     std::vector<DuckTexturePack::Part> parts;
     const auto is_large = [&] {
         return pack->match_parts(draw(), false, &parts) == DuckTexturePack::MATCHED && parts[0].w == 64;

@@ -202,11 +202,16 @@ void DuckTexturePack::reset_tracking() {
     search_due_ = false;
 }
 
-void DuckTexturePack::restage(const u16* vram) {
-    reset_tracking();
+void DuckTexturePack::restage(const u16* vram, const VramRect& replaced) {
+    const bool all = replaced == ALL_VRAM;
+    if (all)
+        reset_tracking();
+    else
+        uploads_.written(u32(replaced.x0), u32(replaced.y0), u32(replaced.width()), u32(replaced.height()));
     const std::deque<VramRect> places = places_.all();
-    for (const VramRect& area : places) track_known(area, vram);
-    search_due_ = true;
+    for (const VramRect& area : places)
+        if (area.overlaps(replaced)) track_known(area, vram);
+    search_due_ |= all;
 }
 
 void DuckTexturePack::track_found(const u16* vram) {

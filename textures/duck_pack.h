@@ -57,8 +57,8 @@ public:
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) { uploads_.begin_copy(sx, sy, dx, dy, w, h); }
     void end_copy(const u16* vram) { uploads_.end_copy(vram); }
     void reset_tracking();
-    // Called after all of VRAM was replaced, for example by a loaded state. Finds the known textures that are in VRAM now.
-    void restage(const u16* vram);
+    // Called after an area of VRAM was replaced, for example by a loaded state. Finds the known textures that are there now.
+    void restage(const u16* vram, const VramRect& replaced);
     // Takes over what an earlier session with the same folder has tracked.
     void take_tracking(DuckTexturePack& old);
 

@@ -211,10 +211,11 @@ void HdTexturePack::reset_tracking() {
     index_.clear();
 }
 
-void HdTexturePack::restage(const u16* vram) {
-    reset_tracking();
+void HdTexturePack::restage(const u16* vram, const VramRect& replaced) {
+    invalidate(u32(replaced.x0), u32(replaced.y0), u32(replaced.width()), u32(replaced.height()));
     const std::deque<VramRect> places = places_.all();
     for (const VramRect& area : places) {
+        if (!area.overlaps(replaced)) continue;
         const std::vector<u16> words = vram_words(vram, area);
         if (has_texture(hd_texture_crc32_words_le(words.data(), words.size())))
             track_upload(area.x0, area.y0, area.width(), area.height(), words.data());

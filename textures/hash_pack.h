@@ -59,9 +59,9 @@ public:
     u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels);
     void invalidate(u32 x, u32 y, u32 w, u32 h);
     void reset_tracking();
-    // Called after all of VRAM was replaced, for example by a loaded state. Looks for the pack's textures, but only in places
-    // to which the game has uploaded such textures before.
-    void restage(const u16* vram);
+    // Called after an area of VRAM was replaced, for example by a loaded state. Looks for the pack's textures there, but only in
+    // places to which the game has uploaded such textures before.
+    void restage(const u16* vram, const VramRect& replaced);
     int debug_uploads_at(u32 x, u32 y, std::string* json) const;
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
 

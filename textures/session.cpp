@@ -206,12 +206,16 @@ void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
     if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return;
     const VramRect area = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), w, h);
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
-    if (w == VRAM_W && h == VRAM_H) { // all of VRAM was replaced, for example by a loaded state
-        if (hash_pack) hash_pack->restage(g_textures_vram);
-        return g_textures->duck_pack->restage(g_textures_vram);
-    }
+    if (w == VRAM_W && h == VRAM_H) return gpu_hd_textures_restage(0, 0, w, h);
     if (hash_pack) hash_pack->track_upload(area.x0, area.y0, w, h, vram_words(g_textures_vram, area).data());
     g_textures->duck_pack->track_upload(area.x0, area.y0, w, h, g_textures_vram);
+}
+
+void gpu_hd_textures_restage(int x, int y, int w, int h) {
+    if (!g_textures || !g_textures_vram) return;
+    const VramRect restored = vram_rect(x, y, w, h);
+    if (g_textures->hash_pack) g_textures->hash_pack->restage(g_textures_vram, restored);
+    g_textures->duck_pack->restage(g_textures_vram, restored);
 }
 
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h) {

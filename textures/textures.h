@@ -37,6 +37,8 @@ void gpu_hd_textures_stop_validating();
 void gpu_hd_textures_set_vram(const u16* vram);
 // Called after an upload, and for all of VRAM after it was replaced, for example by a loaded state.
 void gpu_hd_textures_track_upload(int x, int y, int w, int h);
+// Called after an area was restored to what it was earlier, without the uploads that have filled it.
+void gpu_hd_textures_restage(int x, int y, int w, int h);
 void gpu_hd_textures_invalidate(int x, int y, int w, int h);
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h);
 void gpu_hd_textures_end_copy();

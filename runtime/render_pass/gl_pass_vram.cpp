@@ -7,6 +7,7 @@
 #include "runtime/render_pass/gl_passes_local.h"
 #include "runtime/render_pass/render_pass.h"
 #include "runtime/render_pass/vram_journal.h"
+#include "textures/textures.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -238,6 +239,7 @@ void pass_vram_put_back(bool keeps_picture) {
     gl_reset_state();
     if (keeps_picture) keep_wide_pictures(s_rects[0]);
     for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i], keeps_picture && i == 0 ? THE_REST : COLORS | THE_REST);
+    for (int i = 0; i < s_count; i++) gpu_hd_textures_restage(s_rects[i].x, s_rects[i].y, s_rects[i].w, s_rects[i].h);
     s_count = !keeps_picture; // the next pass may use the first saved rectangle again
     gl_end_pass();
 }
