@@ -47,6 +47,13 @@ extern "C" int open(const char* path, int flags, ...) {
     return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 
+// Whether cards' files are read-only. The mode of a file wouldn't keep a test from writing that runs as root.
+static bool s_are_protected;
+extern "C" int access(const char* path, int mode) {
+    if (s_are_protected && (mode & W_OK) && strstr(path, ".mcd")) return errno = EACCES, -1;
+    return int(syscall(SYS_faccessat, AT_FDCWD, path, mode));
+}
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -133,6 +140,19 @@ TEST_F(CardFiles, ThatArentCardsAreNeverChanged) {
         memcard_flush_all();
         EXPECT_TRUE(c.is_there(file)) << c.what;
     }
+}
+
+TEST_F(CardFiles, CanBeReadOnly) {
+    insert();
+    EXPECT_EQ(memcard_problem(0), nullptr);
+    s_are_protected = true;
+    insert();
+    MemcardSummary summary;
+    memcard_summary_path(file.c_str(), &summary);
+    EXPECT_TRUE(memcard_is_present(0));
+    EXPECT_STREQ(memcard_problem(0), "File is read-only");
+    EXPECT_STREQ(summary.problem, "File is read-only");
+    s_are_protected = false;
 }
 
 TEST_F(CardFiles, KeepDataAfterTheCard) {

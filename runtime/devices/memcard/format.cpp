@@ -1,9 +1,11 @@
 // The content of memory cards and the files that hold it, independent of the slots.
 #include "runtime/devices/memcard/memcard_local.h"
 
+#include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <unistd.h>
 
 // Numbers of frames in the first block: the directory entries of the 15 blocks, the list of broken frames, and a copy of the
 // header in frame 0.
@@ -48,6 +50,10 @@ static bool begins_with_a_header(const std::vector<u8>& file) {
     return card != file.data() && !memcmp(card, "MC", 2) && memcmp(file.data(), "MC", 2) != 0;
 }
 
+bool card_is_protected(const std::string& path) {
+    return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
+}
+
 const char* card_problem(const std::vector<u8>& file) {
     if (file.size() < CARD_BYTES) return "Not a memory card (too short)";
     return begins_with_a_header(file) ? "Unsupported format: export it as .mcr" : nullptr;
@@ -82,6 +88,7 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
     }
     const bool is_too_long = file.size() > 2 * CARD_BYTES;
     if (!out->problem && out->valid && is_too_long) out->problem = "Can't be saved (too long)";
+    if (!out->problem && card_is_protected(path)) out->problem = CARD_PROTECTED;
     if (!out->problem && !out->valid) out->problem = is_too_long ? "Not a memory card" : "Not formatted";
     return 0;
 }

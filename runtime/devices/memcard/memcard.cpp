@@ -7,10 +7,8 @@
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 #include <sys/stat.h>
-#include <unistd.h>
 
 Card g_cards[CARD_SLOTS];
 
@@ -51,13 +49,10 @@ static bool is_waited_for(const Card& card) {
     return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK;
 }
 
-// In the two cases below, the drive isn't at fault, so waiting for it wouldn't help.
+// Returns true if the drive isn't at fault, so that waiting for it wouldn't help.
 static bool is_not_a_card_file(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > MAX_CARD_FILE_BYTES);
-}
-static bool is_forbidden(const std::string& path) {
-    return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
 }
 
 // If the drive may still come back, sleeps for a moment and returns true, so that the caller tries again. `since` has to be 0
@@ -68,7 +63,7 @@ static bool wait_before_retry(const SharedFile& file, u64* since) {
     constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
     const bool is_full = std::filesystem::space(file.path, unknown).available < CARD_BYTES;
-    if (is_full || file.was_held || is_not_a_card_file(file.path) || is_forbidden(file.path)) return false;
+    if (is_full || file.was_held || is_not_a_card_file(file.path) || card_is_protected(file.path)) return false;
     const u64 now = monotonic_ns();
     if (!*since) *since = now;
     if (now - *since >= LONGEST_NS) return false;
@@ -168,6 +163,8 @@ void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLO
         if (card.file.path.empty()) continue;
         const FileRead result = card_load(slot);
         card.present = result == FileRead::ok || (result == FileRead::missing && make_card(slot));
+        const auto is_protected = [](const SharedFile& file) { return card_is_protected(file.path); };
+        if (card.present && card_ask_drive(card, false, is_protected)) card.problem = CARD_PROTECTED;
     }
 }
 

@@ -19,7 +19,7 @@ struct MemcardChoice {
 // Inserts the cards. Creates and formats cards that don't exist yet. Both arguments may be null. Without choices, both slots
 // are enabled.
 void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLOTS]);
-const char* memcard_problem(int slot); // why a chosen card couldn't be inserted; null if there is no problem
+const char* memcard_problem(int slot); // why a chosen card couldn't be inserted, or can't be saved; null if it can
 void memcard_flush_all();
 
 // --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ---

@@ -11,7 +11,7 @@
 struct Card {
     u8 image[CARD_BYTES]; // as the guest sees it
     bool present, dirty;  // `dirty`: changes haven't been written to the file yet
-    const char* problem;  // why the card isn't inserted
+    const char* problem;  // why the card wasn't inserted, or can't be saved
     i32 last_flush;
 
     SharedFile file;                               // the card and the extension after it, as last seen
@@ -29,9 +29,10 @@ struct Card {
 extern Card g_cards[CARD_SLOTS];
 
 // --- Files ---
-inline constexpr char CARD_UNREADABLE[] = "Can't be read";
+inline constexpr char CARD_UNREADABLE[] = "Can't be read", CARD_PROTECTED[] = "File is read-only";
 std::string card_path(const std::string& folder, int slot);
 void card_make_folder(const std::filesystem::path& folder);
+bool card_is_protected(const std::string& path);           // whether the player may not write to the file
 const char* card_problem(const std::vector<u8>& file);     // why the file isn't a card; null if it is one
 const char* missing_card_problem(const std::string& path); // why the card can't be created; null if no reason was found
 
