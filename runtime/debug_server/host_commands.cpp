@@ -1,4 +1,5 @@
-// Debug commands for what a player does outside the game: keys and clicks in the window, speed, menus, network play.
+// Debug commands for what a player does outside the game: keys and clicks in the window, speed, menus, network play. The rewind
+// menu can be opened by `host_key`, but not moved, because it only looks at keys that are really held.
 #include "runtime/debug_server/commands.h"
 #include "runtime/input/push_events.h"
 #include "runtime/menu/disc_menu.h"

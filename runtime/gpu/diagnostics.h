@@ -27,7 +27,7 @@ struct GpuCommandRecord {
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
-    u32 cpu_pc;                      // CPUState::pc, which translated code only sets when it returns
+    u32 cpu_pc;                      // CPUState::pc: 0 in interpreted code, and not up to date in translated code
     u32 ra, sp, a0, a1, status, epc; // the guest's registers at that moment
 };
 enum : u32 { GPU_COMMAND_RECORDS = 65536, GPU_CONTROL_RECORDS = 65536 };
