@@ -10,7 +10,8 @@
  *     }
  *     PSX_PLUGIN(lives) { psx_mod_register_vblank_plugin("my-title.lives", every_frame); }
  *
- * `psxtovel --audit-mod-plugins mods` lists the plugins that no package in the folder `mods` names.
+ * `psxtovel --audit-mod-plugins mods` lists the plugins that no package in the folder `mods` names. Yours must not be among
+ * them. The two that begin with `hlv.` always are, and so the audit fails: they are for a title whose packages aren't included.
  *
  * Everything is called on the emulation thread unless noted otherwise. A function that returns an int returns 0 if it
  * refuses, and has then changed nothing. In a network session whose other players don't have the plugin, it can read the
