@@ -177,6 +177,20 @@ TEST_F(Window, ShowsOnlyTheOwnHalfOfASplitScreen) {
                                     }),
                   0);
     }
+    // Spectators see both halves. If the game itself draws them wider, the picture is half as high.
+    g_netplay_layer.is_spectator = [] { return 1; };
+    const auto color_at = [](size_t x, size_t y) { return window_color(gpu_get_vram()[y * VRAM_W + x]); };
+    EXPECT_EQ(count_differences(take_screenshot(), color_at), 0);
+    gpu_ws_set_local_viewport_native_wide(1);
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    EXPECT_EQ(count_differences(take_screenshot(), color_at), 0);
+    gpu_ws_set_local_viewport_native_wide(0);
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    const Screenshot wide = take_screenshot();
+    for (const size_t y : {0, 239})
+        for (const size_t x : {0, 319}) EXPECT_EQ(wide.pixels[(120 + y) * 640 + 2 * x], color_at(x, y));
+    EXPECT_EQ(wide.pixels[119 * 640], 0u);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
     gpu_ws_set_netplay_local_viewport(0, 0);
 
     g_netplay_active = 1;

@@ -180,6 +180,14 @@ static bool crop_to_local_view(GpuDisplayInfo& d) {
     return true;
 }
 
+// Shows spectators both halves of a split screen that is drawn for players who see only their own.
+static void show_both_halves(Picture& picture) {
+    if (!g_ws_on || !gpu_last_frame_vertical_split_screen()) return;
+    const int mode = gpu_ws_local_viewport_mode();
+    if (mode == WS_NATIVE_WIDE) picture.blends = false; // VRAM has the console's own picture, without the wide halves' margins
+    if (mode == WS_RATIO) picture.part.lines /= 2;      // each half has the shape of the window's picture
+}
+
 void present_frame() {
     GpuDisplayInfo d = gpu_get_shown_picture();
     watch_for_movie(d.is_24bit);
@@ -191,11 +199,13 @@ void present_frame() {
 
     if (!s_presenter) return;
 
-    const bool has_local_view = crop_to_local_view(d), is_half = !has_local_view && ws_crop_to_own_half(&d);
+    const bool watches = psx_netplay_is_spectator() != 0;
+    const bool has_local_view = crop_to_local_view(d), is_half = !has_local_view && !watches && ws_crop_to_own_half(&d);
     Picture picture = {};
     picture.movie = d.is_24bit;
     if (!has_local_view) picture.part = gpu_display_screen_part();
     picture.blends = !d.is_24bit && !has_local_view && game_has_started() && (is_half || !ws_picture_is_43());
+    if (watches) show_both_halves(picture);
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     // After a state was loaded, the window keeps its old picture until the guest has drawn a complete one.

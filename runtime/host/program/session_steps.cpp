@@ -70,11 +70,10 @@ int attach_menu(Start& start) {
 }
 
 // Shows each player only their own half of a side-by-side split screen, as wide as the whole picture. Only used in netplay.
+// Spectators see both halves, but their machines must do the same as the players'.
 static void show_own_half(const PSXTovelV4::GameConfig& title) {
     const std::string& aspect = title.local_viewport_aspect;
     if (title.local_viewport != "vertical_split") return;
-    // Spectators see both halves, unless the game draws them in a shape in which only one fits the window.
-    if (aspect.empty() && psx_netplay_is_spectator()) return;
     gpu_ws_set_netplay_local_viewport(1, psx_netplay_local_port());
     if (aspect.empty()) return;
     // The shape affects what the game computes, so all players need the same. If the title leaves it open, the host decides.
