@@ -4,7 +4,7 @@
 #include "pictures.h"
 #include "small_letters.h"
 
-enum { LETTER_COUNT = sizeof LETTERS - 1, BLANK_WIDTH = 3 * 8, GAP = 4 /* eighths of a pixel */ };
+enum { LETTER_COUNT = sizeof LETTERS - 1, BLANK_WIDTH = 4 * 8, GAP = 6 /* eighths of a pixel */ };
 
 static const u8 s_widths[LETTER_COUNT] = {LETTER_WIDTHS};
 
@@ -25,29 +25,29 @@ static int letter_index(char letter) {
     return -1;
 }
 
+/* Returns the distance to the next letter. It is rounded up to whole pixels, so that small letters never touch. */
 static int advance(char letter, int size) {
     int index = letter_index(letter);
-    return (index < 0 ? BLANK_WIDTH : s_widths[index] + GAP) * size;
+    return ((index < 0 ? BLANK_WIDTH : s_widths[index] + GAP) * size + 7) / 8;
 }
 
 int text_width(const char* text, int size) {
     int width = 0;
     for (; *text; text++) width += advance(*text, size);
-    return width / 8;
+    return width;
 }
 
 void text_draw(const char* text, int x, int y, int size, u32 color) {
-    int way = x * 8;
     for (; *text; text++) {
         int index = letter_index(*text);
         if (index >= 0) {
             Picture letter = g_pictures[PICTURE_LETTER_21_1 + (size - 1) * LETTER_COUNT + index];
-            int left = (way + 4) / 8 - LETTER_MARGIN, top = y - LETTER_MARGIN;
+            int left = x - LETTER_MARGIN, top = y - LETTER_MARGIN;
             draw_picture(LAYER_TEXT, &letter, left, top, color, BLEND_HALF);
             letter.clut = LETTER_RIMS;
             draw_picture(LAYER_RIMS, &letter, left, top, color, BLEND_HALF);
         }
-        way += advance(*text, size);
+        x += advance(*text, size);
     }
 }
 
