@@ -2,6 +2,7 @@
 #include "config/host_keymap.h"
 #include "runtime/menu/game_menu.h"
 #include "runtime/state/slot_menu.h"
+#include "tests/virtual_gamepad.h"
 
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
@@ -138,14 +139,11 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
 
 TEST_F(GameMenu, OpensWithOtherButtonsOnAGamepadWithoutSticks) {
     ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
-    SDL_VirtualJoystickDesc desc;
-    SDL_INIT_INTERFACE(&desc);
-    desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-    desc.nbuttons = SDL_GAMEPAD_BUTTON_START + 1;
+    VirtualGamepad gamepad("Pad", false);
     SDL_Event event = {};
     event.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
-    event.gbutton.which = SDL_AttachVirtualJoystick(&desc);
-    SDL_Gamepad* pad = SDL_OpenGamepad(event.gbutton.which);
+    event.gbutton.which = gamepad.id;
+    SDL_Gamepad* pad = SDL_OpenGamepad(gamepad.id);
     attach(1);
     for (const int button : {SDL_GAMEPAD_BUTTON_BACK, SDL_GAMEPAD_BUTTON_START}) {
         event.gbutton.button = u8(button);
@@ -153,7 +151,7 @@ TEST_F(GameMenu, OpensWithOtherButtonsOnAGamepadWithoutSticks) {
     }
     EXPECT_TRUE(is_open());
     SDL_CloseGamepad(pad);
-    SDL_DetachVirtualJoystick(event.gbutton.which);
+    gamepad.unplug();
     SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }
 

@@ -16,6 +16,7 @@
 #include "runtime/mods/controllers.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/menu_host.h"
+#include "runtime/window/osd.h"
 #include "tests/guest_rig.h"
 #include "tests/temp_folder.h"
 #include "tests/virtual_gamepad.h"
@@ -500,6 +501,31 @@ TEST_F(Input, AModMayChooseThePadModeFromTheInputInUse) {
     EXPECT_FALSE(psx_mod_read_local_pad_sticks(1, sticks));
     mod_controllers_reset();
     EXPECT_EQ(look(), PAD_DIGITAL);
+}
+
+TEST_F(Input, PlayersAreToldWhichButtonsOpenTheMenu) {
+    const auto message = [] {
+        static OsdImage s_image;
+        host_osd_image(s_image, 0);
+        return std::vector<u32>(s_image.pixels, s_image.pixels + s_image.width * s_image.height);
+    };
+    const struct {
+        const char* name;
+        bool has_sticks;
+        const char* told;
+    } gamepads[] = {{"Large", true, nullptr}, // an earlier test may have had one, too
+                    {"Small", false, "Gamepad: Small\nMenu: Select (Back) + Start"},
+                    {"Tiny", false, "Gamepad: Tiny"},
+                    {"Large", true, "Gamepad: Large\nMenu: Select (Back) + press left stick"}};
+    for (const auto& gamepad : gamepads) {
+        const VirtualGamepad plugged_in(gamepad.name, gamepad.has_sticks);
+        start("auto", "", PLAYER_ANALOG);
+        hotkeys_poll();
+        if (!gamepad.told) continue;
+        const std::vector<u32> told = message();
+        host_osd_push(gamepad.told, 0);
+        EXPECT_EQ(told, message()) << gamepad.told;
+    }
 }
 
 TEST_F(Input, AShortcutsButtonIsntPassedOnToTheGame) {

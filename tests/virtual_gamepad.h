@@ -10,12 +10,12 @@ struct VirtualGamepad {
     SDL_JoystickID id = 0;
     u16 low = 0, high = 0; // the motors' last speeds
 
-    explicit VirtualGamepad(const char* name) {
+    explicit VirtualGamepad(const char* name, bool has_sticks = true) {
         SDL_VirtualJoystickDesc desc;
         SDL_INIT_INTERFACE(&desc);
         desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-        desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
-        desc.nbuttons = 15;
+        desc.naxes = has_sticks ? SDL_GAMEPAD_AXIS_COUNT : 0;
+        desc.nbuttons = has_sticks ? 15 : SDL_GAMEPAD_BUTTON_START + 1; // without sticks, there is no d-pad either
         desc.name = name;
         desc.userdata = this;
         desc.Rumble = [](void* self, Uint16 low, Uint16 high) {

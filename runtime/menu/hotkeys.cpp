@@ -129,14 +129,14 @@ static void toggle_rewind() {
     psx_rewind_toggle();
 }
 
-// Shows once which gamepad buttons open the menu, as soon as the first player has a gamepad. This is for players who have no
-// keyboard.
-static void show_menu_chord() {
-    static bool s_told;
-    if (s_told || !g_players[0].gamepad) return;
-    s_told = true;
-    const bool has_stick = menu_chord_button(g_players[0].gamepad) == SDL_GAMEPAD_BUTTON_LEFT_STICK;
-    host_osd_push(has_stick ? "Menu: Select (Back) + press left stick" : "Menu: Select (Back) + Start", 6000);
+// Returns which buttons of the first player's gamepad open the menu, or "" if they are still those that were returned last. This
+// is for players who have no keyboard.
+static std::string new_menu_chord() {
+    static u32 s_button;
+    SDL_Gamepad* gamepad = g_players[0].gamepad;
+    const u32 button = gamepad ? menu_chord_button(gamepad) : s_button;
+    if (std::exchange(s_button, button) == button) return "";
+    return button == SDL_GAMEPAD_BUTTON_LEFT_STICK ? "Menu: Select (Back) + press left stick" : "Menu: Select (Back) + Start";
 }
 
 // Shows which gamepad is in use after a change. Players who hold another gamepad then know why it doesn't do anything.
@@ -145,22 +145,25 @@ static void show_gamepad_changes() {
         SDL_JoystickID instance;
         bool had_one;
     } s_last[2];
+    constexpr int NAME_MS = 3000, MENU_MS = 6000;
     const bool are_two = g_players[0].kind == PlayerDevice::gamepad && g_players[1].kind == PlayerDevice::gamepad;
+    std::string text;
     for (const int port : {0, 1}) {
         const PlayerInput& player = g_players[port];
         if (std::exchange(s_last[port].instance, player.instance) == player.instance) continue;
         if (!std::exchange(s_last[port].had_one, true)) continue;
         const std::string which = are_two ? fmt::format("Player {}'s gamepad", port + 1) : "Gamepad";
         const char* name = player.gamepad ? SDL_GetGamepadName(player.gamepad) : nullptr;
-        host_osd_push((which + (player.gamepad ? ": " + std::string(name ? name : "another one") : " disconnected")).c_str(),
-                      3000);
+        text = which + (player.gamepad ? ": " + std::string(name ? name : "another one") : " disconnected");
     }
+    const std::string menu = new_menu_chord();
+    if (!menu.empty()) text += (text.empty() ? "" : "\n") + menu;
+    if (!text.empty()) host_osd_push(text.c_str(), menu.empty() ? NAME_MS : MENU_MS);
 }
 
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     hotkeys_claim_buttons();
-    show_menu_chord();
     show_gamepad_changes();
     const bool wants_slots = is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down);
     if (slots_are_open()) return slots_work(); // in a match, where the game goes on meanwhile
