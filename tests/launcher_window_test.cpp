@@ -1,4 +1,5 @@
 // Tests the launcher's window in the way that a player sees it. A script clicks and types, and screenshots are checked.
+#include "common/png.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/front_end.h"
 #include "launcher/pages/pick.h"
@@ -115,6 +116,18 @@ TEST(LauncherWindow, ClosesWithAGamepad) {
     Window window;
     EXPECT_EQ(window.play("wait:5; gamepad:13; gamepad:0; wait:20; press:PLAY; wait:20", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
+}
+
+TEST(LauncherWindow, EnlargesTheCoverWithAGamepad) {
+    const std::string covers = folder() / "artwork";
+    fs::create_directories(covers + "/SLZZ-09017");
+    const u8 pixel[3] = {};
+    ASSERT_TRUE(png_write((covers + "/SLZZ-09017/front.png").c_str(), 1, 1, 3, pixel));
+    Window window;
+    window.info.regional_artwork = covers.c_str();
+    // From PLAY to the disc's button, and from there up to the cover.
+    window.play("wait:5; gamepad:13; gamepad:13; gamepad:11; gamepad:11; gamepad:0; wait:3; press:Close; quit",
+                disc("game.cue").c_str());
 }
 
 TEST(LauncherWindow, BindsGamepadButtonsByPressingThem) {

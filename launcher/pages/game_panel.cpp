@@ -75,10 +75,15 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
         if (g_artwork.has_files) muted_text("No readable cover images in this folder.");
         return gap(10);
     }
-    if (ImGui::IsItemClicked()) {
+    // Keys and gamepads only reach buttons, so an invisible one covers the picture.
+    const ImVec2 size = ImGui::GetItemRectSize();
+    ImGui::SetCursorScreenPos(ImGui::GetItemRectMin());
+    for (const ImGuiCol part : {ImGuiCol_Button, ImGuiCol_ButtonHovered, ImGuiCol_ButtonActive}) ImGui::PushStyleColor(part, 0);
+    if (ImGui::Button("##enlarge_cover", size)) {
         g_artwork.enlarged = true;
         ImGui::OpenPopup("Cover gallery");
     }
+    ImGui::PopStyleColor(3);
     tooltip("Click to enlarge");
     draw_enlarged_cover(cover);
     const ImVec2 below = ImGui::GetCursorPos();
