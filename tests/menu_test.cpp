@@ -2,13 +2,16 @@
 #include "config/user_settings.h"
 #include "launcher/runtime_ui.h"
 #include "launcher/theme.h"
+#include "runtime/frame/pause.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu.h"
 #include "runtime/window/menu_host.h"
+#include "runtime/window/window.h"
 #include "tests/cdrom_rig.h"
 #include "tests/disc_rig.h"
 
+#include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -306,6 +309,21 @@ TEST(MenuHost, KeepsTheReasonsForAPause) {
     EXPECT_EQ(psx_host_pause_depth(), 1);
     psx_host_pause_set_refuse_probe(nullptr);
     psx_host_pause_pop();
+}
+
+// The desktop may report a movement when the window changes.
+TEST(MenuHost, APauseHidesThePointerInFullscreen) {
+    setenv("SDL_VIDEODRIVER", "dummy", 1);
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_VIDEO)) << SDL_GetError();
+    g_window_fullscreen.mode = FULLSCREEN_DESKTOP;
+    SDL_ShowCursor();
+    psx_host_pause_push("test");
+    g_host_pause_round = psx_host_pause_pop;
+    host_pause_loops();
+    EXPECT_FALSE(SDL_CursorVisible());
+    g_host_pause_round = nullptr;
+    g_window_fullscreen.mode = FULLSCREEN_OFF;
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 TEST(MenuHost, ADrawCallbackMayRemoveItself) {

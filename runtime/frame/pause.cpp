@@ -167,6 +167,7 @@ static bool take_events(const PauseLoop& loop) {
         note_held(event);
         if (!take_device_event(event)) loop.take_event(event);
     }
+    hide_still_pointer();
     return any;
 }
 

@@ -34,7 +34,8 @@ extern PsxWindowFullscreen g_window_fullscreen;
 int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // returns 0, or -1 on failure
 
 void pointer_moved(); // shows the pointer again; in fullscreen, only while a menu is open
-// Hides the pointer if it hasn't moved for a while, or if no menu is open in fullscreen. Called once per frame of the game.
+// Hides the pointer if it hasn't moved for a while, or if no menu is open in fullscreen. Called once per frame of the game, and
+// more often while the game is paused.
 void hide_still_pointer();
 
 const char* psx_window_icon_path(); // "" if there is no icon
