@@ -1,13 +1,17 @@
-// Tests the host's own keys: which keys they are, and what they do in the savestate menu.
+// Tests the host's own keys and gamepad buttons: which ones they are, and what they do in the savestate menu.
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/input/players.h"
+#include "runtime/input/shortcuts.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/local_mouse.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/window/menu_host.h"
+#include "tests/virtual_gamepad.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -203,6 +207,31 @@ TEST_F(Slots, CloseWithTheKeyThatOpenedThem) {
     slots_event(still_down);
     press(F7);
     EXPECT_FALSE(slots_are_open());
+}
+
+// Savestates would open behind the menu, and Cross would load one of them.
+TEST(Shortcuts, LeaveTheGamepadToTheGameMenu) {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    VirtualGamepad gamepad("Pad");
+    set_player_device(g_players[0], "auto", PLAYER_ANALOG);
+    refresh_player_devices();
+    const struct {
+        int button;
+        bool menu_is_open, opens_slots;
+    } cases[] = {{SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER, false, true},
+                 {SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER, true, false},
+                 {SDL_GAMEPAD_BUTTON_LEFT_STICK, false, false}}; // this opens the menu
+    gamepad.press(SDL_GAMEPAD_BUTTON_BACK);
+    for (const auto& c : cases) {
+        g_hotkey_pads[SHORTCUT_SAVE_STATE_MENU] = 1000 + (1 << SDL_GAMEPAD_BUTTON_BACK | 1 << c.button);
+        psx_host_set_ui_capture(c.menu_is_open);
+        gamepad.press(c.button);
+        SDL_UpdateGamepads();
+        EXPECT_EQ(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), c.opens_slots);
+    }
+    close_player(g_players[0]);
+    SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }
 
 } // namespace

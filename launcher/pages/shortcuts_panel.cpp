@@ -89,12 +89,18 @@ static std::string shortcut_label(const LauncherModel* model, u32 i, bool pad) {
     return (code >= 1 && code < 1000 ? "select + " : "") + settings_pad_label(code);
 }
 
+static const char* menu_chord_label(const LauncherModel* model) {
+    SDL_Gamepad* pad = SDL_GetGamepadFromID(first_players_pad(model));
+    const bool has_stick = SDL_GamepadHasButton(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    return has_stick ? "select + l3" : "select + start"; // as in runtime/input/shortcuts.cpp
+}
+
 static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 i, bool pad) {
     if (!pad && !model->info.key_defaults) return draw_shortcut_hotkey(model, theme, i);
     const LauncherCapture& capture = model->capture;
     const bool listening = capture.active && capture.assist && capture.pad == pad && capture.target == i;
     const std::string label = shortcut_label(model, i, pad);
-    bool is_shared = false;
+    bool is_shared = pad && share_input(label, menu_chord_label(model));
     for (u32 other = 0; other < u32(model->info.host_shortcut_count); other++)
         is_shared |= other != i && share_input(label, shortcut_label(model, other, pad));
     ImGui::PushID(int(i * 2 + pad));
@@ -106,7 +112,7 @@ static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 
 }
 
 // Draws the row for the game menu. Its button combination can't be changed, so that there is always a way out of the game.
-static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, u32 pad) {
+static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
     if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
@@ -114,9 +120,8 @@ static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, u32 
     ImGui::TextUnformatted(tr(launcher_hotkey_name(OPEN_MENU)));
     ImGui::TableNextColumn();
     draw_hotkey(model, theme, OPEN_MENU, "[ key... ]", -1);
-    if (!pad) return;
-    const bool has_stick = SDL_GamepadHasButton(SDL_GetGamepadFromID(pad), SDL_GAMEPAD_BUTTON_LEFT_STICK);
-    const char* chord = has_stick ? "select + l3" : "select + start"; // as in runtime/input/shortcuts.cpp
+    if (!has_pad) return;
+    const char* chord = menu_chord_label(model);
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
     const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(chord).x;
@@ -125,8 +130,7 @@ static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, u32 
 }
 
 static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme) {
-    const u32 pad = first_players_pad(model);
-    const bool has_pad = pad != 0;
+    const bool has_pad = first_players_pad(model) != 0;
     bool any_single = false;
     if (ImGui::BeginTable("controller_assist_binds", has_pad ? 3 : 2,
                           ImGuiTableFlags_RowBg | ImGuiTableFlags_SizingStretchSame)) {
@@ -134,7 +138,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
         ImGui::TableSetupColumn(tr("Keyboard"));
         if (has_pad) ImGui::TableSetupColumn(tr("Controller"));
         ImGui::TableHeadersRow();
-        draw_menu_row(model, theme, pad);
+        draw_menu_row(model, theme, has_pad);
         for (u32 i = 0; i < u32(model->info.host_shortcut_count); i++) {
             ImGui::TableNextRow();
             ImGui::TableNextColumn();

@@ -5,6 +5,7 @@
 #include "runtime/input/players.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/state/rewind.h"
+#include "runtime/window/menu_host.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -50,6 +51,9 @@ bool hotkey_shortcut_down(int shortcut) {
     const int code = g_hotkey_pads[shortcut];
     SDL_Gamepad* pad = leading_gamepad();
     if (!pad || code <= 0) return false;
+    // Savestates and rewind would open behind the game menu and take its input. The player may have chosen the menu's buttons
+    // for a shortcut as well.
+    if (menu_chord_is_held() || psx_host_ui_capture_active()) return false;
     if (code >= MASKS) return mask_is_held(pad, u32(code - MASKS), may_act_alone(shortcut));
     if (!button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)) return false;
     if (code <= LAST_BUTTON) return button_is_held(pad, code - 1);
