@@ -3,6 +3,7 @@
 #include "tests/display_rig.h"
 #include "tests/virtual_gamepad.h"
 
+#include <atomic>
 #include <thread>
 
 TEST(MessageScreen, IsClosedWithAGamepad) {
@@ -17,6 +18,23 @@ TEST(MessageScreen, IsClosedWithAGamepad) {
         }
     });
     for (const bool on_television : {false, true}) EXPECT_TRUE(message_screen_show("Title", text, on_television));
+}
+
+TEST(MessageScreen, StaysWhileAKeyIsHeld) {
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_EVENTS)) << SDL_GetError();
+    std::atomic<bool> released = false;
+    const std::jthread player([&](const std::stop_token& stop) {
+        SDL_Event key = {};
+        key.type = SDL_EVENT_KEY_DOWN;
+        for (int i = 0; !stop.stop_requested(); i++) {
+            released = i > 30;
+            key.key.repeat = !released;
+            SDL_PushEvent(&key);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+    });
+    EXPECT_TRUE(message_screen_show("Title", "A text.", true));
+    EXPECT_TRUE(released);
 }
 
 int main(int argc, char** argv) {

@@ -80,8 +80,9 @@ static void wait_for_player(SDL_Renderer* renderer, const std::string& title, co
         SDL_Event event;
         for (bool more = SDL_WaitEventTimeout(&event, REDRAW_MS); more; more = SDL_PollEvent(&event)) {
             if (event.type == SDL_EVENT_GAMEPAD_ADDED) gamepads.push_back(SDL_OpenGamepad(event.gdevice.which));
-            const bool pressed = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_KEY_DOWN ||
-                                 event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+            // Keys that the player was already holding repeat.
+            const bool pressed = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN ||
+                                 (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat);
             const bool closed = event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED;
             seen |= closed || (pressed && psx_host_mono_ms() - start >= LEAST_MS);
         }
