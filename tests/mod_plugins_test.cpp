@@ -4,6 +4,7 @@
 #include "runtime/core/game_start.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gte/view.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -11,6 +12,7 @@
 #include "runtime/mods/options.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/state/state_file.h"
+#include "runtime/widescreen/widescreen.h"
 #include "tests/guest_rig.h"
 #include "tests/mod_rig.h"
 
@@ -92,6 +94,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
         EXPECT_FALSE(psx_mod_set_adaptive_display_aspect(0, 0));
         psx_ws_set_native_wide(1);
         psx_mod_set_draw_distance_clamp(1);
+        gpu_ws_set_local_view_only(1);
         psx_mod_set_main_ram_8mb(1);
     });
     mod_register_activation_plugin("c", [] { psx_mod_write_word(DATA, 1); });
@@ -107,6 +110,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
         EXPECT_FALSE(psx_mod_host_write_ram(DATA, &byte, 1));
         EXPECT_FALSE(psx_mod_spu_upload(0x1008, DATA, 8, 1));
         EXPECT_FALSE(psx_mod_psyq_load_image(3, 4, 3, 1, DATA));
+        gte_ws_set_suppress(1);
     });
     mod_register_function_entry_plugin("b", FUNCTION, [](CPUState*, u32) { log("b"); });
     const auto plugin = [](const char* id) { return "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n"; };
@@ -122,6 +126,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
     EXPECT_FALSE(psx_ws_get_native_wide() || psx_mod_draw_distance_clamp_enabled());
+    EXPECT_FALSE(gpu_ws_local_view_only() || g_gte_view.suppress);
     EXPECT_EQ(g_psx_ram_size, 0x200000u);
     psx_mod_immediate_set_sites(nullptr, 0);
 

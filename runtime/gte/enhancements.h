@@ -13,7 +13,8 @@
 void gte_set_display_aspect(int num, int den);
 // Reports every projection to the widescreen engine.
 void gte_watch_scenes(int on);
-// While suppression is on (gte_ws_set_suppress), vertices beyond this depth aren't moved.
+void gte_suppress_widening(bool on);
+// While suppression is on, vertices beyond this depth aren't moved.
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold();
 // Returns statistics of the depths since the last call.

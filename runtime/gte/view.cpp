@@ -64,7 +64,7 @@ void gte_watch_scenes(int on) {
     gte_view_update();
 }
 
-void gte_ws_set_suppress(int on) { g_gte_view.suppress = on != 0; }
+void gte_suppress_widening(bool on) { g_gte_view.suppress = on; }
 void gte_ws_set_far_threshold(int depth) { g_gte_view.far_threshold = depth; }
 int gte_ws_get_far_threshold() { return g_gte_view.far_threshold; }
 

@@ -3,6 +3,7 @@
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/hooks/draw_distance.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
@@ -195,6 +196,12 @@ u32 psx_mod_guest_cycle_scale() { return psx_guest_cycle_scale(); }
 
 // --- In a wider picture ---
 
+void gte_ws_set_suppress(int on) {
+    changes_guest([&] { gte_suppress_widening(on != 0); });
+}
+void gpu_ws_set_local_view_only(int on) {
+    changes_guest([&] { ws_widen_only_local_view(on != 0); });
+}
 int psx_mod_widescreen_x_margin() { return psx_ws_x_margin(); }
 int psx_mod_widescreen_view_x_margin() { return ws_nw_configured_offset(); }
 void psx_mod_set_widescreen_view_anchor(int on, int anchor) { gpu_ws_set_manual_view_anchor(on, anchor); }

@@ -92,7 +92,7 @@ void gpu_ws_set_margin_override(int pixels) {
 }
 void gpu_ws_set_cull_guard_pixels(int pixels) { g_ws.cull_guard_pixels = std::clamp(pixels, 0, 256); }
 void gpu_ws_set_activation_guard_pixels(int pixels) { g_ws.activation_guard_pixels = std::clamp(pixels, 0, 256); }
-void gpu_ws_set_local_view_only(int on) { g_ws.local_view_only = on != 0; }
+void ws_widen_only_local_view(bool on) { g_ws.local_view_only = on; }
 void gpu_ws_set_local_view_scope(int on) { g_ws.local_view_scope = on != 0; }
 int gpu_ws_local_view_only() { return g_ws.local_view_only; }
 

@@ -40,6 +40,7 @@ void gpu_ws_set_margin_override(int pixels); // a negative number restores the a
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);
 void gpu_ws_set_local_view_scope(int on);
+void ws_widen_only_local_view(bool on);
 int gpu_ws_local_view_only();
 
 // --- What is on the screen: only the 3D game itself is shown wide ---
