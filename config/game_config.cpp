@@ -225,7 +225,7 @@ static u32 checksum_of_rules(const toml::value& document) {
         if (document.contains(table)) rules[table] = document.at(table);
     for (const auto& [table, key] : KEYS)
         if (document.contains(table) && document.at(table).contains(key)) rules[key] = document.at(table).at(key);
-    return toml_checksum(rules);
+    return rules.empty() ? 0 : toml_checksum(rules); // without a game.toml, it is 0 as well
 }
 
 GameConfig load_game_config(const fs::path& file) {

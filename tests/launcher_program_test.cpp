@@ -174,8 +174,10 @@ TEST(Match, EndsAtOnceIfThePlayersGamesDiffer) {
     const struct {
         const char *file, *text;
         bool differs;
+        std::vector<std::string> arguments = {};
     } cases[] = {
         {"none", "", false},
+        {"none", "", false, {"--disc", "game.iso"}}, // without game.toml
         {"game.toml", "fov_scale = 1.5 # in [video]\n", false},
         {"game.toml", "[timing]\nguest_cycle_scale = 2\n", true},
         {"game.toml", "[[toveliler.patch]]\nid = 'a'\naddress = '80012340'\nexpected = '1'\nreplacement = '2'\n", true},
@@ -186,7 +188,8 @@ TEST(Match, EndsAtOnceIfThePlayersGamesDiffer) {
         const Installed game("bin/online_program");
         const fs::path file = game.folder.path / c.file;
         game.folder.write(c.file, (fs::exists(file) ? read_all(file) : "") + c.text);
-        const std::string output = game.InstalledProgram::run({}, {"TEST_THEIR_STATE=" + their_state}).output;
+        if (!c.arguments.empty()) fs::remove(game.folder.path / "game.toml");
+        const std::string output = game.InstalledProgram::run(c.arguments, {"TEST_THEIR_STATE=" + their_state}).output;
         constexpr char FIRST[] = "first state ", WHY[] = "back from the match: the players' games differ";
         EXPECT_EQ(output.find(WHY) != output.npos, c.differs) << c.text << output;
         if (their_state.empty()) their_state = output.substr(output.find(FIRST) + sizeof FIRST - 1, 8);
