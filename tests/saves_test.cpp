@@ -647,7 +647,7 @@ TEST(Saves, SurviveWhateverHappens) {
         const Story rest = shortened(story, fault);
         std::string events;
         for (const Event& event : rest) events += words(event);
-        ADD_FAILURE() << "story " << seed << "\n" << events << play_story(rest);
+        ADD_FAILURE() << "story " << seed << ": " << fault << "\n" << events << play_story(rest);
     }
     fs::remove_all(g_drive);
 }
