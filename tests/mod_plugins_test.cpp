@@ -95,6 +95,9 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
         psx_ws_set_native_wide(1);
         psx_mod_set_draw_distance_clamp(1);
         gpu_ws_set_local_view_only(1);
+        const u32 site = FUNCTION;
+        EXPECT_FALSE(gpu_ws_set_slti_lower_cull_sites(&site, 1));
+        EXPECT_FALSE(gpu_ws_set_masked_reject_sites(&site, &site, &site, 1));
         psx_mod_set_main_ram_8mb(1);
     });
     mod_register_activation_plugin("c", [] { psx_mod_write_word(DATA, 1); });

@@ -18,6 +18,7 @@
 #include "runtime/mods/texture_banks.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render_pass/render_pass.h"
+#include "runtime/widescreen/widescreen.h"
 #include "runtime/window/menu_host.h"
 #include "textures/textures.h"
 
@@ -238,6 +239,7 @@ void mod_runtime_activate_plugins() {
         mods().plan.ok = false;
         return;
     }
+    g_ws_is_locked = [] { return mods().own_view && mods().scope.plugin; };
     mods().activating = true;
     psx_mod_immediate_begin_activation();
     for (const Plugin& plugin : mods().plan.plugins) run_activation(plugin);

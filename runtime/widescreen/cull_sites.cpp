@@ -18,6 +18,7 @@ static int refuse(const char* what, int count) {
 }
 
 int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites) {
+    if (g_ws_is_locked()) return kind == WS_SITE_MASKED_REJECT ? -1 : 0;
     const size_t most = kind == WS_SITE_SIGNED_X_BOUND ? 64 : MOST_SITES;
     if (sites.size() > most) {
         if (kind == WS_SITE_MASKED_REJECT) {
@@ -129,6 +130,7 @@ void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int cou
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word) { return ws_find_site(WS_SITE_SIGNED_X_BOUND, pc, word) != nullptr; }
 
 int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count) {
+    if (g_ws_is_locked()) return 0;
     bool is_valid = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
     for (int i = 0; is_valid && i < count; i++) {
         const Instruction in = {words[i]};
@@ -140,6 +142,7 @@ int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words,
 }
 
 int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count) {
+    if (g_ws_is_locked()) return 0;
     bool is_valid = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
     for (int i = 0; is_valid && i < count; i++) {
         const Instruction in = {words[i]};
@@ -153,6 +156,7 @@ int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int 
 }
 
 int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word) {
+    if (g_ws_is_locked()) return 0;
     WidescreenSite* row = find(WS_SITE_NCLIP, site, word);
     if (!row) return refuse("native-wide NCLIP previous", 1);
     row->a = 1;

@@ -118,9 +118,15 @@ void psx_ws_note_gte_project(int vertices) {
 void gpu_ws_set_gte_game_mode(int on) { g_ws.gte_game_mode_cfg = on != 0; }
 void gpu_ws_set_full_2d(int on) { g_ws.full_2d = on != 0; }
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count) { g_ws.gameplay.set(address, values, count); }
-void gpu_ws_set_native_scene_predicate(int (*predicate)()) { g_ws.native_scene = predicate; }
-void psx_mod_set_world_scene_predicate(int (*predicate)()) { g_ws.world_scene = predicate; }
+bool (*g_ws_is_locked)() = [] { return false; };
+void gpu_ws_set_native_scene_predicate(int (*predicate)()) {
+    if (!g_ws_is_locked()) g_ws.native_scene = predicate;
+}
+void psx_mod_set_world_scene_predicate(int (*predicate)()) {
+    if (!g_ws_is_locked()) g_ws.world_scene = predicate;
+}
 void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
+    if (g_ws_is_locked()) return;
     g_ws_seen.hold = {};
     g_ws.retained_scene = predicate;
 }
