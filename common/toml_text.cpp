@@ -25,7 +25,8 @@ public:
     bool added_breaks() const { return added_breaks_; }
 
 private:
-    enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
+    // Messages name wrong lines after a line break that was added here, so real files shouldn't need any.
+    enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 4000, MOST_IN_LINE = 1000 };
     struct Bracket {
         char kind;
         int levels; // nesting level outside of the bracket

@@ -290,6 +290,12 @@ TEST(Text, ConvertsNamesFromOtherSystemsToUtf8) {
 
 TEST(Text, IsReadableInAscii) { EXPECT_EQ(as_ascii("Pokémon — Æsir… 魚🐟 caf\xE9"), "Pokemon - AEsir... ?? cafe"); }
 
+TEST(Toml, KeepsTheLineNumbersAfterALongList) {
+    std::string addresses;
+    for (int i = 0; i < 200; i++) addresses += "'80012340', ";
+    EXPECT_EQ(line_of(parse_toml("a = [" + addresses + "]\nb = 1", "x").at("b")), 2u);
+}
+
 TEST(Toml, RefusesInputThatWouldCrashTheParser) {
     EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
     EXPECT_TRUE(parse_toml("# a\1b\n# c\n[d]", "x").contains("d"));
