@@ -243,6 +243,13 @@ TEST_F(Effects, ABezelFillsTheBars) {
     EXPECT_EQ(off.at(400, 300)[0], 0);
 }
 
+TEST_F(Effects, ChangesDontHideThePictureOfAPausedGame) {
+    sdl_vblank_present();
+    gl_renderer_set_scanlines(true, 0.5f);
+    EXPECT_TRUE(gl_renderer_present_hold_last());
+    gl_renderer_set_scanlines(false, 0.5f);
+}
+
 TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
     resize_window(800, 450);
     gl_renderer_set_display_aspect(16, 9);

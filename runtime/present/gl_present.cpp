@@ -81,7 +81,6 @@ void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched)
 static void draw_next(int pictures) {
     s_present.last = PATH_NONE;
     s_present.forced = std::max(s_present.forced, pictures);
-    s_hold_valid = false;
 }
 
 void gl_present_redraw() { draw_next(2); }
@@ -90,6 +89,7 @@ void gl_renderer_invalidate_present() {
     gl_enter("invalidate_present");
     if (g_stereo_presenter) g_stereo_presenter->forget();
     draw_next(8); // more than can be queued for the display
+    s_hold_valid = false;
     interpolation_reset();
 }
 
