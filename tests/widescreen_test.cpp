@@ -7,6 +7,7 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
@@ -380,6 +381,31 @@ TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
             }
         }
     }
+    gr_set_scale(1);
+}
+
+// Players of a match may have different resolutions, but their VRAM must stay the same.
+TEST_F(Widescreen, SqueezedHudIsTheSameInVramAtAnyResolutionInAMatch) {
+    constexpr u32 SIZE = 16, PAGE = 5 | 2 << 7; // a page at 320, 0 with 15-bit colors
+    std::vector<u16> picture(SIZE * SIZE), drawn[2];
+    for (size_t i = 0; i < picture.size(); i++) picture[i] = u16(1 + 97 * i);
+    g_netplay_active = 1;
+    for (const int i : {0, 1}) {
+        gr_set_scale(i ? 4 : 1);
+        interrupts_set_vblank_count(interrupts_vblank_count() + 1);
+        gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+        gr_vram_transfer_in(320, 0, SIZE, SIZE, picture.data());
+        gr_fill_rect(0, 0, 320, 64, 0);
+        gpu_write_gp0(0xE1000000 | PAGE);
+        for (const u32 left : {3u, 100u, 201u}) {
+            put_packet({0x65000000, left, 0, SIZE << 16 | SIZE});
+            gpu_ws_tag_hud_prim(PACKET, -1);
+            gp0_execute_command();
+        }
+        for (u32 at = 0; at < 320 * SIZE; at++) drawn[i].push_back(gr_vram_read(int(at % 320), int(at / 320)));
+    }
+    EXPECT_EQ(drawn[0], drawn[1]);
+    g_netplay_active = 0;
     gr_set_scale(1);
 }
 

@@ -59,7 +59,7 @@ static GpuShape& precise_triangle(Polygon& p, const int (&corners)[3]) {
     GpuShape& triangle = triangle_of(p, corners);
     if (!g_gpu_precise) return triangle;
     // Always assign this, because the shape may still have the value of the quad's other half.
-    triangle.exact = p.squeezed && renderer_draws_larger();
+    triangle.exact = p.squeezed && squeezes_between_pixels();
     triangle.seen = false;
     prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
     return triangle;
@@ -158,7 +158,7 @@ static void place_on_wide_screen(Polygon& p) {
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].x, y[i] = p.corner[i].y;
     ws_place_polygon(x, y, p.corners);
     p.squeezed = g_ws_squeeze.is_on;
-    p.shape.exact = p.squeezed && renderer_draws_larger();
+    p.shape.exact = p.squeezed && squeezes_between_pixels();
     for (int i = 0; i < p.corners; i++) {
         if (p.squeezed) squeeze(p.corner[i]);
         p.corner[i].x = x[i], p.corner[i].y = y[i];
@@ -166,7 +166,7 @@ static void place_on_wide_screen(Polygon& p) {
 }
 
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given) {
-    if (!g_ws_squeeze.is_on || !renderer_draws_larger()) return false;
+    if (!g_ws_squeeze.is_on || !squeezes_between_pixels()) return false;
     Polygon p(whole, 4);
     p.shape.kind = GpuShape::TRIANGLE;
     p.shape.exact = true;

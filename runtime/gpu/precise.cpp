@@ -5,6 +5,7 @@
 #include "runtime/core/events.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"
@@ -176,9 +177,9 @@ static void read_renderer_settings() {
     // The software renderer rounds corners to VRAM's pixels; only its larger and wider pictures are finer.
     s_shows_parts_of_pixels = gr_backend() != GR_SOFTWARE || s_draws_larger || sw_wide_width();
 }
-bool renderer_draws_larger() {
+bool squeezes_between_pixels() {
     read_renderer_settings();
-    return s_draws_larger;
+    return s_draws_larger && !psx_netplay_active();
 }
 static bool shows_parts_of_pixels() {
     read_renderer_settings();

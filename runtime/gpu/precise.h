@@ -27,6 +27,7 @@ extern bool g_gpu_precise; // false if no feature needs precise positions
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
 // Returns whether this quad has to be drawn as triangles, because a rectangle can't have precise positions.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
-// Returns whether the resolution is higher than the console's.
-bool renderer_draws_larger();
+// Returns whether squeezed shapes may be between the console's pixels, which only a higher resolution shows. They aren't in a
+// match, because they would also look a little different in VRAM, which has to be the same for all players.
+bool squeezes_between_pixels();
 void prepare_precise_triangle(GpuShape& triangle, const u32 (&word_indices)[3]);
