@@ -123,6 +123,12 @@ TEST(Launcher, OpensAfterTheGameHasStopped) {
     game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
     const std::string output = game.run({}, "wait:1; quit").output;
     EXPECT_NE(output.find(CLOSED, output.find("The Game Has Stopped")), output.npos) << output;
+
+    // The computer shuts down while the message is shown.
+    game.folder.write("reader/zenity", "#!/bin/sh\ncase \"$*\" in\n*Stopped*) kill -TERM $PPID;;\n*) echo 4.0.1;;\nesac\n");
+    const std::string shut_down = game.run({}, "wait:1; quit").output;
+    EXPECT_TOLD(shut_down, "The Game Has Stopped");
+    EXPECT_NOT_TOLD(shut_down, CLOSED);
 }
 
 TEST(Launcher, IsSkippedOnATelevision) {

@@ -71,6 +71,7 @@ static void explain_end(HaltCause cause) {
     }
     if (g_psx_fatal_reason) text += "\n\nDetails:\n" + std::string(g_psx_fatal_reason, strcspn(g_psx_fatal_reason, "\n"));
     launcher_warning("The Game Has Stopped", text);
+    if (session_quit_requested()) return; // the message was closed because the computer shuts down
     // Opens the launcher for players who always skip it. Otherwise, they couldn't turn off a mod or choose another disc if the
     // game always stops soon after its start.
     if (cause == HALT_PROGRAM_FAILED || current_thread_id() != getpid() || !has_skipped_launcher(*s_start)) return;
