@@ -125,6 +125,12 @@ TEST_F(GameMenu, DoesntPauseOnlineGames) {
     EXPECT_EQ(wishes(), Wishes{}) << "neither a pause nor another disc";
 }
 
+TEST_F(GameMenu, DoesntRestartOnlineGames) {
+    attach(1, true);
+    press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_UP, SDLK_RIGHT, SDLK_F10});
+    EXPECT_EQ(wishes(), Wishes{"video"});
+}
+
 TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     attach(1);
     EXPECT_FALSE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_BACK));

@@ -61,9 +61,11 @@ static void update_subtitle() {
 static void apply_video() {
     if (!s_host->video_apply) return;
     const u32 left = s_host->video_apply(&s_video);
-    s_restart = left & VIDEO_RESTART_ALL;
+    // A restart would end a match for everyone. After the match, the program restarts anyway.
+    const bool in_match = s_host->netplay_active && s_host->netplay_active();
+    s_restart = in_match ? 0 : left & VIDEO_RESTART_ALL;
     update_subtitle();
-    if (left & VIDEO_AFTER_MATCH)
+    if (in_match && left)
         set_status("Applies after the match");
     else if (s_restart)
         set_status("The game restarts when you close the menu");
