@@ -83,7 +83,8 @@ int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expe
 int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
                                        u32 expected_count, int credit);
 /* Call from such a host function to run the guest function that it replaces. Arguments and results are in the registers. Until
- * the guest function returns, players can't save or load states. */
+ * the guest function returns, players can't save or load states. In a match, the window and the players' input wait as well,
+ * so don't do this with functions that run for many frames. */
 void func_override_call_original(CPUState* cpu);
 
 /* --- Options and files of the plugin's feature. Return 0 and an empty string if there is no value, or it doesn't fit --- */
