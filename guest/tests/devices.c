@@ -1,4 +1,4 @@
-/* Tests the file layer with a device and a console of the program's own, and kernel tables that SetConf builds anew. */
+/* Tests the file layer with a device and a console of the program's own, and the kernel tables that SetConf replaces. */
 #include "guest/lib/kernel.h"
 
 typedef struct File {

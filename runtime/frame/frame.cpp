@@ -62,7 +62,7 @@ void mod_register_frame_hook(void (*hook)()) {
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
     const GpuInterpolation* interpolation = gr_features().interpolation;
-    // The interpolation has paced the previous frames, so the schedule starts anew.
+    // The interpolation has paced the previous frames, so the schedule starts again.
     if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0;
     frame_pacer_wait(&s_frame_pacer, period_ms);
     const u64 waited = monotonic_ns() - start;
