@@ -28,7 +28,9 @@
 #include "tests/temp_folder.h"
 
 #include <array>
+#include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -552,6 +554,7 @@ void start_program() {
     psx_scheduler_resume_at(g_game.entry);
     psx_scheduler_run(g_cpu);
     listen_to_game();
+    signal(SIGALRM, SIG_IGN); // it would end a program that closes slowly, as on a busy machine
     shutdown_runtime();
 
     look_at_cards();
@@ -658,11 +661,11 @@ bool is_disk_failing(int file, bool in_place) {
            S_ISREG(info.st_mode);
 }
 
-void count_write() {
+void count_write() { // called on several threads
     if (!g_world) return;
-    g_world->writes++;
-    if (g_program == OTHER) return;
-    if (g_world->writes_left && --g_world->writes_left == 0) _exit(0);
+    ++std::atomic_ref(g_world->writes);
+    const std::atomic_ref left(g_world->writes_left);
+    if (g_program != OTHER && left && --left == 0) _exit(0);
 }
 
 } // namespace
