@@ -95,6 +95,25 @@ TEST(Launcher, OpensIfTheDiscIsGone) {
     }
 }
 
+TEST(Launcher, RemembersTheDiscsThatWereChosen) {
+    const Installed game;
+    game.folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndiscs = ['game.iso', 'gone.iso']\n"
+                                   "[toveliler]\nseeds = 's'\n");
+    game.folder.write("settings.toml", "[disc]\nselected = 2\n");
+    const fs::path mine = game.folder.path / "mine.iso";
+    fs::copy(game.folder.path / "game.iso", mine);
+    game.folder.write("reader/zenity", "#!/bin/sh\ncase \"$*\" in\n*file-selection*) echo '" + mine.string() +
+                                           "';;\n*) echo 4.0.1;;\nesac\n");
+    const std::string browse = "wait:5; key:Left; wait:3; key:Left; wait:3; key:Up; wait:3; ";
+    game.run({}, browse + "key:Return; wait:3; idle; wait:3; quit");
+    EXPECT_TOLD(game.settings(), "image2 = \"mine.iso\"\n");
+
+    fs::remove(mine);
+    const std::string first_disc = "key:Up; wait:3; key:Return; wait:3; key:Up; wait:3; key:Return; wait:3; ";
+    EXPECT_TOLD(game.run({}, browse + first_disc + "view:settings; wait:5; " + PLAY).output, RUNS);
+    EXPECT_TOLD(game.settings(), "selected = 1\n") << "although the second disc was missing";
+}
+
 TEST(Launcher, IsSkippedOnRequest) {
     const struct {
         std::vector<std::string> arguments;

@@ -89,7 +89,10 @@ static UserSettings describe_settings(const Start& start) {
     s.memcard_card2.value = card_file(start, 1);
     s.bios_path.value = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
     const int disc = roster_index_for_disc(start.title, chosen_disc(start), start.settings.disc_selected);
-    s.disc_selected.value = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
+    if (start.title.discs.size() < 2)
+        s.disc_selected.value = 0;
+    else if (disc >= 0) // otherwise, the selected disc is missing
+        s.disc_selected.value = disc + 1;
     return s;
 }
 
@@ -364,8 +367,8 @@ static int run_launcher(Start& start) {
     if (result == LAUNCHER_PLAY && *chosen) { // the chosen disc may not be the one on the command line
         start.args.disc = normalize_disc_path_for_launch(chosen);
         if (start.args.disc != disc && unsaved.empty()) unsaved = keep_disc_choice(start, start.args.disc);
-        if (const std::string images = keep_images(start); unsaved.empty()) unsaved = images;
     }
+    if (const std::string images = keep_images(start); unsaved.empty()) unsaved = images;
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (start.has_mods) {
