@@ -208,18 +208,25 @@ static void read_tables(const Table& root, GameConfig& config) {
 
 // All other keys only matter to the player's own computer.
 static u32 checksum_of_rules(const toml::value& document) {
-    static constexpr const char* TABLES[] = {"timing", "load_accel", "draw_distance", "mod_immediate", "widescreen", "netplay"};
+    static constexpr const char* TABLES[] = {"timing", "load_accel", "draw_distance", "mod_immediate", "widescreen"};
     static constexpr struct {
         const char *table, *key;
     } KEYS[] = {{"toveliler", "patch"},
                 {"runtime", "disc_speed"},
                 {"runtime", "instant_max_per_frame"},
+                {"runtime", "warm_cd_route"},
                 {"runtime", "warm_cd_routes"},
                 {"runtime", "fast_boot"},
                 {"runtime", "bios_hle"},
                 {"runtime", "bios_hle_keep_intro"},
                 {"runtime", "hle_scheduler"},
-                {"controller", "legacy_pad_config"}};
+                {"controller", "legacy_pad_config"},
+                {"netplay", "local_viewport"},
+                {"netplay", "local_viewport_aspect"},
+                {"netplay", "local_viewport_renderer"},
+                {"netplay", "local_viewport_width_sites"},
+                {"netplay", "local_viewport_state_addr"},
+                {"netplay", "local_viewport_state_values"}};
     toml::table rules;
     for (const char* table : TABLES)
         if (document.contains(table)) rules[table] = document.at(table);

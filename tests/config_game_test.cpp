@@ -481,6 +481,19 @@ sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
           "FILE: [widescreen.cull.aspect_cone] requires at least one [[...sites]] entry"}});
 }
 
+// --- The checksum that all players of a match need to share ---
+
+TEST(RulesChecksum, DependsOnlyOnWhatChangesTheGame) {
+    const Project project;
+    const auto checksum = [&](const std::string& text) { return project.read(BASE + text).rules_checksum; };
+    for (const char* own : {"", "[netplay]\nrequired_tracks = 2\nrequired_disc_fp = 'a'\n", "[video]\nfov_scale = 2\n"})
+        EXPECT_EQ(checksum(own), 0u) << own;
+    const std::string half = "[netplay]\nlocal_viewport = 'vertical_split'\n", route = "arm_lba = 1\nlbas = [2]\n";
+    for (const std::string& shared : {half, half + "local_viewport_aspect = '21:9'\n", "[runtime.warm_cd_route]\n" + route})
+        EXPECT_NE(checksum(shared), 0u) << shared;
+    EXPECT_EQ(checksum(half + "require_cue = true\n"), checksum(half));
+}
+
 // --- The hash under which translated code is cached ---
 
 TEST(CodegenHash, DependsOnlyOnWhatChangesTheCode) {
