@@ -76,8 +76,9 @@ static void builtin_picker_finish(const char* path) {
 
 // Returns whether the player can use the desktop's dialog. It needs a keyboard or a mouse, and would get lost behind a window
 // that fills the screen.
-static bool can_use_desktop_dialog() {
-    const bool fills_screen = SDL_GetWindowFlags(SDL_GL_GetCurrentWindow()) & SDL_WINDOW_FULLSCREEN;
+static bool can_use_desktop_dialog(const LauncherModel* model) {
+    const bool is_fullscreen = SDL_GetWindowFlags(SDL_GL_GetCurrentWindow()) & SDL_WINDOW_FULLSCREEN;
+    const bool fills_screen = is_fullscreen || model->info.on_television; // without a window manager, it has no such flag
     return !fills_screen && !imgui_input_gamepad_activates() && launcher_native_file_picker_available();
 }
 
@@ -85,7 +86,7 @@ void ui_pick(LauncherModel* model, PickRequest request) {
     static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
     static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file, FileChoice::open_folder};
     if (request.title.empty()) request.title = titles[int(request.kind)];
-    if (!can_use_desktop_dialog()) return open_builtin_picker(model, std::move(request));
+    if (!can_use_desktop_dialog(model)) return open_builtin_picker(model, std::move(request));
     std::vector<FileFilter> filters;
     if (!request.patterns.empty()) filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
     launcher_file_dialog().open(choices[int(request.kind)], request.title, filters, request.start);
