@@ -1,6 +1,9 @@
 // Tests our in-game menu from the host's side: keys go in, and requests come out.
 #include "config/host_keymap.h"
+#include "platform/clock.h"
+#include "runtime/frame/pause.h"
 #include "runtime/menu/game_menu.h"
+#include "runtime/menu/slots_input.h"
 #include "runtime/state/slot_menu.h"
 #include "tests/virtual_gamepad.h"
 
@@ -141,6 +144,45 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     button(SDL_EVENT_GAMEPAD_BUTTON_UP, SDL_GAMEPAD_BUTTON_LEFT_STICK);
     button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK);
     EXPECT_FALSE(is_open());
+    for (const u8 held : {SDL_GAMEPAD_BUTTON_BACK, SDL_GAMEPAD_BUTTON_LEFT_STICK}) button(SDL_EVENT_GAMEPAD_BUTTON_UP, held);
+}
+
+TEST_F(GameMenu, NoticesReleasesWhileSaveStatesAreOpen) {
+    attach(1);
+    psx_host_set_input_sink([](const void* event, void*) { return tovel_ui_psx_menu_provider()->event(nullptr, event); },
+                            nullptr);
+    button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_BACK);
+    slots_open(0, true);
+    SDL_Event event = {};
+    event.type = SDL_EVENT_GAMEPAD_BUTTON_UP;
+    event.gbutton.button = SDL_GAMEPAD_BUTTON_BACK;
+    EXPECT_TRUE(host_pause_event(event));
+    slots_close();
+    psx_host_set_input_sink(nullptr, nullptr);
+    button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    EXPECT_FALSE(is_open());
+}
+
+TEST_F(GameMenu, NoticesReleasesWhileItIsClosed) {
+    constexpr int DOWN = 32767, REPEAT_MS = 450;
+    attach(1);
+    SDL_Event event = {};
+    event.type = SDL_EVENT_GAMEPAD_AXIS_MOTION;
+    event.gaxis.axis = SDL_GAMEPAD_AXIS_LEFTY;
+    press(SDLK_F10);
+    event.gaxis.value = DOWN;
+    menu.event(menu.user, &event);
+    press(SDLK_F10);
+    event.gaxis.value = 0;
+    menu.event(menu.user, &event);
+    press(SDLK_F10);
+    const auto picture = [] {
+        const OverlayImages::Image image = psx_host_overlay_images(640, 480, true).menu;
+        return std::vector<u32>(image.pixels, image.pixels + image.w * image.h);
+    };
+    const std::vector<u32> before = picture();
+    psx_host_sleep_ms(REPEAT_MS);
+    EXPECT_EQ(picture(), before) << "the selection moves by itself";
 }
 
 TEST_F(GameMenu, OpensWithOtherButtonsOnAGamepadWithoutSticks) {

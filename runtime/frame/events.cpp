@@ -6,6 +6,7 @@
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/local_mouse.h"
 #include "runtime/reports/quit.h"
+#include "runtime/state/rewind.h"
 #include "runtime/window/menu_host.h"
 #include "runtime/window/window.h"
 
@@ -19,6 +20,9 @@ bool take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) input_gamepad_pressed(event.gbutton.which);
     if (event.type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event.adevice.recording) audio_device_removed();
+    // These menus take the input, but the game menu has seen the buttons go down that opened them.
+    const bool is_release = event.type == SDL_EVENT_GAMEPAD_BUTTON_UP;
+    if (is_release && (slots_are_open() || psx_rewind_is_open())) psx_host_input_sink_dispatch(&event);
     return event.type == SDL_EVENT_KEY_DOWN && hotkey_fullscreen(event.key);
 }
 

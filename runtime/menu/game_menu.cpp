@@ -279,7 +279,7 @@ static void stick_moved(const SDL_GamepadAxisEvent& event) {
     if (pushed != UI_MENU && std::abs(int(event.value)) < AT_REST) {
         pushed = UI_MENU;
         hold(UI_MENU);
-    } else if (pushed == UI_MENU && std::abs(int(event.value)) > PUSHED) {
+    } else if (tovel_runtime_ui_is_open(s_ui) && pushed == UI_MENU && std::abs(int(event.value)) > PUSHED) {
         pushed = event.value < 0 ? (vertical ? UI_UP : UI_LEFT) : (vertical ? UI_DOWN : UI_RIGHT);
         hold(pushed);
     }
@@ -300,6 +300,7 @@ static void mouse_button(const SDL_MouseButtonEvent& event) {
     s_mouse.clicked |= event.down;
 }
 
+// Releases count even while the menu is closed. Otherwise, it would open with something that seems to be held.
 static bool sdl_event(const SDL_Event& event) {
     const bool open = tovel_runtime_ui_is_open(s_ui);
     switch (event.type) {
@@ -307,13 +308,11 @@ static bool sdl_event(const SDL_Event& event) {
     case SDL_EVENT_KEY_UP: return open;
     case SDL_EVENT_GAMEPAD_BUTTON_DOWN: return pad_button_down(event.gbutton);
     case SDL_EVENT_GAMEPAD_BUTTON_UP: pad_button_up(event.gbutton.button); return open;
-    case SDL_EVENT_GAMEPAD_AXIS_MOTION:
-        if (open) stick_moved(event.gaxis);
-        return open;
+    case SDL_EVENT_GAMEPAD_AXIS_MOTION: stick_moved(event.gaxis); return open;
     case SDL_EVENT_MOUSE_MOTION: mouse_at(event.motion.x, event.motion.y); return false;
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
     case SDL_EVENT_MOUSE_BUTTON_UP:
-        if (open) mouse_button(event.button);
+        if (open || !event.button.down) mouse_button(event.button);
         return open;
     case SDL_EVENT_MOUSE_WHEEL:
         if (open) s_mouse.wheel += event.wheel.y;
