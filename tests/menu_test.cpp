@@ -6,6 +6,7 @@
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu.h"
+#include "runtime/state/savestate.h"
 #include "runtime/window/menu_host.h"
 #include "runtime/window/window.h"
 #include "tests/cdrom_rig.h"
@@ -370,7 +371,10 @@ TEST(DiscTray, RemembersTheInsertedDisc) {
     tovel_overlay_setup(options);
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OK);
     EXPECT_FALSE(std::filesystem::exists(options.settings.common)) << "it was in already";
+    savestate_configure(folder.path, 1, 0x80010000, "", 1);
+    EXPECT_TRUE(savestate_request_save(0));
     EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
+    EXPECT_TRUE(savestate_take_save_failed() && !savestate_pending()) << "slot 0 of the second disc must stay as it is";
     const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings.common);
     EXPECT_EQ(settings.disc_selected, 2);
     EXPECT_EQ(settings.disc_path.value, "second.cue"); // the path is relative, because the disc is beside the settings

@@ -5,6 +5,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
 
 #include <iterator>
@@ -42,6 +43,8 @@ static int change_disc(int disc, int before, int* discarded) {
     if (disc != before) *discarded = psx_rewind_discard_history();
     psx_savestate_menu_note_slots_changed(); // each disc has its own slots
     if (disc != before && s_hook) s_hook(s_hook_context, disc, cdrom_disc_roster_path(disc), before);
+    // Requests may still wait for the memory card. Their slots are those of the other disc.
+    if (disc != before) savestate_fail_requests("the disc was changed");
     return DISC_TRAY_OK;
 }
 

@@ -225,14 +225,7 @@ bool can_go_on(u32 pc) {
     if (now - s_requests.waiting_since < PATIENCE_NS) return false;
     s_requests.waiting_since = 0;
     log_plain_error("savestate: FAILED — no safe resume PC (0x%08X)", pc);
-    const bool was_load = s_requests.saves.empty();
-    const int slot = was_load ? s_requests.load : s_requests.saves.front();
-    s_requests.save_failed |= !was_load;
-    s_requests.load_failed |= s_requests.load != NONE;
-    s_requests.saves.clear();
-    s_requests.load = NONE;
-    s_requests.last_save_pc = 0;
-    finish(was_load, slot, "");
+    savestate_fail_requests("");
     return false;
 }
 
@@ -341,6 +334,18 @@ bool savestate_request_load_blob_protocol(const void* data, size_t size) {
 }
 bool savestate_is_coming(int slot) { return is_requested(slot) || (s_writer.active() && s_writer.slot() == slot); }
 bool savestate_pending() { return !s_requests.saves.empty() || s_requests.load != NONE || s_writer.active(); }
+
+void savestate_fail_requests(const char* reason) {
+    if (s_requests.saves.empty() && s_requests.load == NONE) return;
+    const bool was_load = s_requests.saves.empty();
+    const int slot = was_load ? s_requests.load : s_requests.saves.front();
+    s_requests.save_failed |= !was_load;
+    s_requests.load_failed |= s_requests.load != NONE;
+    s_requests.saves.clear();
+    s_requests.load = NONE;
+    s_requests.last_save_pc = 0;
+    finish(was_load, slot, reason);
+}
 
 void savestate_cancel_requests() {
     s_requests.saves.clear();

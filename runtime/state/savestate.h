@@ -33,6 +33,8 @@ bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 bool savestate_pending();
 bool savestate_is_coming(int slot); // true if a save was requested and hasn't finished yet
+// Drops the requests that haven't been served yet, and tells the player the reason.
+void savestate_fail_requests(const char* reason);
 // A title may disable the slots for a while. That also drops pending requests.
 void savestate_set_title_blocked(bool blocked);
 bool savestate_title_blocked();
