@@ -136,22 +136,23 @@ TEST_F(CullSites, BackgroundsGetMoreColumnsWithinTheGamesOwnLimits) {
     gpu_ws_bg2d_configure({});
 }
 
-// In a match, each player sees only their own half. Its positions begin at the half's own edge, or at that of the whole screen.
-TEST_F(CullSites, BackdropsFillTheSecondPlayersHalf) {
+// In a match, each player sees only their own half. The players' machines must still store the same positions.
+TEST_F(CullSites, BackdropsFillBothPlayersHalves) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_write_gp1(0x03000000); // the display is on
-    gpu_ws_set_netplay_local_viewport(1, 1);
-    for (const u32 left : {0u, 160u}) {
-        gpu_write_gp0(0xE3000000 | left);
-        gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+    for (const int slot : {0, 1}) {
+        gpu_ws_set_netplay_local_viewport(1, slot);
+        for (const u32 left : {0u, 160u}) {
+            gpu_write_gp0(0xE3000000 | left);
+            gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+        }
+        ws_vblank();
+        for (const u32 offset : {160, 0}) { // positions begin at the half's own edge, or at that of the whole screen
+            gpu_write_gp0(0xE5000000 | offset);
+            EXPECT_EQ(psx_ws_backdrop_x(0), -133) << slot;
+            EXPECT_EQ(psx_ws_backdrop_x(160), 293) << slot;
+        }
     }
-    ws_vblank();
-    for (const i32 edge : {0, 160}) {
-        gpu_write_gp0(0xE5000000 | u32(160 - edge)); // the drawing offset
-        EXPECT_LT(psx_ws_backdrop_x(edge), edge);
-        EXPECT_GT(psx_ws_backdrop_x(edge + 160), edge + 160);
-    }
-    gpu_write_gp0(0xE5000000);
     gpu_ws_set_netplay_local_viewport(0, 0);
 }
 

@@ -244,6 +244,33 @@ TEST_F(Widescreen, OwnHalfIsShownWithoutTheBarBesideIt) {
     }
 }
 
+// Some games shake the screen by moving the drawing offset, so that what covers a half misses some of its columns.
+TEST_F(Widescreen, VramDoesntDependOnWhichHalfAPlayerSees) {
+    std::vector<u16> drawn[2];
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    for (const int slot : {0, 1}) {
+        gpu_ws_set_netplay_local_viewport(1, slot);
+        for (int frame = 0; frame < 2; frame++) {
+            for (const u32 left : {0u, 160u}) {
+                gpu_write_gp0(0xE3000000 | left);
+                gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+                gpu_write_gp0(0xE5000000 | 6); // the drawing offset
+                for (const u32 word : {0x02000000u, left, 240u << 16 | 160}) gpu_write_gp0(word);
+                for (const u32 word : {0x60FFFFFFu, left, 120u << 16 | 160}) gpu_write_gp0(word);
+                put_packet({0x28FFFFFF, 130 << 16 | (left + 40), 130 << 16 | (left + 80), 140 << 16 | (left + 40),
+                            140 << 16 | (left + 80)});
+                psx_mod_tag_radial_screen_mask_quad(PACKET, 1.5f);
+                gp0_execute_command();
+            }
+            ws_vblank();
+        }
+        for (int at = 0; at < 320 * 240; at++) drawn[slot].push_back(gr_vram_read(at % 320, at / 320));
+    }
+    EXPECT_EQ(drawn[0], drawn[1]);
+    gpu_write_gp0(0xE5000000);
+    gpu_ws_set_netplay_local_viewport(0, 0);
+}
+
 TEST_F(Widescreen, ComparisonsUseTheWiderScreen) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     EXPECT_FALSE(psx_ws_cull_bltz(-53));

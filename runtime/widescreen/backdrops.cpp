@@ -10,6 +10,7 @@
 #include "runtime/widescreen/tags.h"
 #include "runtime/widescreen/ui_groups.h"
 
+#include <algorithm>
 #include <bit>
 
 int g_ws_bd_margin;
@@ -51,7 +52,10 @@ static i32 moved_bound(i32 value, bool is_upper, i32 extent) {
 // Moves a position on the backdrop. With WS_NATIVE_WIDE, it moves away from the middle of the picture. In a squeezed picture,
 // it moves toward the middle.
 i32 psx_ws_backdrop_x(i32 v) {
-    const i64 x = i16(v), width = ws_disp_w(), center = ws_disp_x() + width / 2, from_center = x - center;
+    // In a match, ws_disp_x() may be the left edge of the half that only this player sees. All machines must store the same, so
+    // positions then begin at each half's own edge.
+    const i64 left = std::min(ws_disp_x(), 0);
+    const i64 x = i16(v), width = ws_disp_w(), center = left + width / 2, from_center = x - center;
     const i64 side = from_center < 0 ? -1 : 1;
     if (ws_native_wide_active())
         return i32(center + ((width + 2 * ws_nw_configured_offset()) * from_center + side * (width / 2)) / width);

@@ -162,7 +162,8 @@ bool ws_covers_screen(i32* left, i32* right) {
     const i32 screen = ws_disp_x(), end = screen + ws_disp_w();
     if (*left > screen || *right < end) return false;
     const i32 aside = g_gpu.draw_offset_x - i32(g_gpu.draw_area_left) + screen;
-    if (std::abs(aside) > FARTHEST) return true;
+    LocalViewport half; // only this player's half would be extended, but the players' VRAM must stay the same
+    if (std::abs(aside) > FARTHEST || ws_local_viewport_layout(&half)) return true;
     *left = std::min(*left, screen - aside);
     *right = std::max(*right, end - aside);
     return true;
@@ -193,7 +194,9 @@ bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
     if (!g_ws_tags.used || !ws_native_wide_active() || psx_ws_x_margin() <= 0) return false;
     const ScaleTag* tag = g_ws_tags.radial_masks.of_packet(ws_packet_key());
     if (!tag) return false;
-    const double cx = ws_disp_x() + ws_disp_w() / 2, cy = ws_disp_y() + ws_disp_h() / 2;
+    LocalViewport half; // in a match, the mask's place must not depend on which half this player sees
+    const i32 left = ws_local_viewport_layout(&half) ? i32(g_gpu.draw_area_left) - g_gpu.draw_offset_x : ws_disp_x();
+    const double cx = left + ws_disp_w() / 2, cy = ws_disp_y() + ws_disp_h() / 2;
     for (int i = 0; i < 4; i++) {
         x[i] = i32(llround((x[i] - cx) * tag->scale + cx));
         y[i] = i32(llround((y[i] - cy) * tag->scale + cy));
