@@ -51,14 +51,10 @@ static void note_entry(const CPUState* ctx, u32 pc) {
     s_latest->ra = ctx->gpr[RA];
 }
 
-// The interpreter often finishes a translated kernel function and goes on with the program, which may have no translation.
-// Corrects the function that reports name.
-static void note_return_to_program(u32 pc) {
+// Returns whether the address is in the program's part of RAM, above the kernel's.
+static bool is_programs(u32 address) {
     enum : u32 { USER_RAM = 0x10000 };
-    const auto is_programs = [](u32 address) { return !(address & NOT_MAIN_RAM) && (address & g_psx_ram_mask) >= USER_RAM; };
-    if (!is_programs(pc) || is_programs(g_guest_place.function)) return;
-    g_guest_place.function = pc;
-    g_guest_place.interpreted = true;
+    return !(address & NOT_MAIN_RAM) && (address & g_psx_ram_mask) >= USER_RAM;
 }
 
 static bool is_call(Instruction i) { return i.opcode() == OP_JAL || (i.opcode() == OP_SPECIAL && i.function() == FN_JALR); }
@@ -68,8 +64,15 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     if (RARELY(s_entries_wanted)) note_entry(ctx, pc);
     bool sliced = false;
     SliceExit why = SLICE_REACHED_ADDRESS;
+    // The interpreter often finishes a translated kernel function and goes on with the program, which may have no translation.
+    // Reports must then name the program's address, and not the kernel function.
+    bool is_in_kernel = !g_guest_place.interpreted && !is_programs(g_guest_place.function);
     for (bool began = false;;) {
-        if (RARELY(!g_guest_place.interpreted)) note_return_to_program(pc);
+        if (RARELY(is_in_kernel) && is_programs(pc)) {
+            g_guest_place.function = pc;
+            g_guest_place.interpreted = true;
+            is_in_kernel = false;
+        }
         if (RARELY(g_psx_precise_slice)) sliced = psx_slice_includes(ctx, pc, sliced);
         if (!sliced && interpreter_can_run_fast(ctx, pc)) {
             FastRun run = interpreter_run_fast(ctx, pc, return_pc);
