@@ -72,6 +72,12 @@ TEST_F(Bindings, ReportWhetherTheyWereSaved) {
     }
     EXPECT_FALSE(launcher_binds_save_psx_keyboard(&model, 1));
     EXPECT_FALSE(launcher_binds_save_psx_gamepad(&model, 1));
+    launcher_binds_set_pad_button(&model, 1, CROSS, PAD_BINDING_BUTTON, 2, 0);
+    EXPECT_TRUE(model.has_unsaved_binds);
+    launcher_binds_set_hotkey(&model, 4, 'x', 0);
+    EXPECT_FALSE(model.has_unsaved_binds);
+    launcher_binds_set_button(&model, 1, CROSS, MOUSE_1);
+    EXPECT_TRUE(model.has_unsaved_binds);
 }
 
 TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {

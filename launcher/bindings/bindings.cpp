@@ -80,8 +80,9 @@ static void load_hotkey_labels(LauncherModel* model) {
 }
 
 static void write_hotkey(LauncherModel* model, u32 hotkey, const std::string& text) {
-    launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key, text.empty() ? "None" : text.c_str());
-    model->hotkey_labels[hotkey] = text.empty() ? "(unbound)" : text;
+    const char* value = text.empty() ? "None" : text.c_str();
+    model->has_unsaved_binds = !launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key, value);
+    if (!model->has_unsaved_binds) model->hotkey_labels[hotkey] = text.empty() ? "(unbound)" : text;
 }
 
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers) {
@@ -126,7 +127,7 @@ void launcher_binds_set_button_slot(LauncherModel* model, int player, u32 row, u
         other->set_key(player - 1, row, slot, key);
     } else {
         psx_keybinds_bind(player, key_row(row), slot == 1, int(key));
-        psx_keybinds_save();
+        model->has_unsaved_binds = !psx_keybinds_save();
     }
     reload_player_display(model, player);
 }
@@ -137,7 +138,7 @@ void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, in
     if (const ConsoleBindings* other = console_bindings(model)) {
         if (other->set_pad) other->set_pad(model, player - 1, row, kind, index, sign);
     } else if (has_text(guid)) {
-        tui_pad_binds_set(psx_pad_binds(), guid, row, kind, index, sign);
+        model->has_unsaved_binds = !tui_pad_binds_set(psx_pad_binds(), guid, row, kind, index, sign);
         tui_pad_binds_remember(psx_pad_binds(), guid, model->settings.pad_name[player - 1], -1);
     }
     reload_player_display(model, player);
@@ -153,10 +154,10 @@ void launcher_binds_reset_player(LauncherModel* model, int player) {
         else
             other->reset_keys(player - 1);
     } else if (has_text(guid)) {
-        tui_pad_binds_reset(psx_pad_binds(), guid);
+        model->has_unsaved_binds = !tui_pad_binds_reset(psx_pad_binds(), guid);
     } else {
         psx_keybinds_reset_player(player);
-        psx_keybinds_save();
+        model->has_unsaved_binds = !psx_keybinds_save();
     }
     reload_player_display(model, player);
 }

@@ -127,14 +127,14 @@ template <typename Edit> static bool change_profile(TuiPadBindsStore& store, con
     return is_kept && has_room;
 }
 
-void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign) {
-    if (row >= store.spec->rows.size()) return;
-    change_profile(store, guid,
-                   [&](PadFile& file, const PadProfile&) { set_pad_sources(file, guid, row, source_name(kind, index, sign)); });
+bool tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign) {
+    return row < store.spec->rows.size() && change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
+               set_pad_sources(file, guid, row, source_name(kind, index, sign));
+           });
 }
 
-void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid) {
-    change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
+bool tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid) {
+    return change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
         for (u32 row = 0; row < file.rows.size(); row++) {
             const char* usual = file.rows[row].source;
             if (pad_source_names(file.find(guid)->sources[row]) != std::vector<std::string>{usual})

@@ -32,9 +32,10 @@ std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string
 std::string tui_pad_binds_name(const TuiPadBindsStore& store, const std::string& guid);
 int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& guid);
 
-// Changing a layout creates the gamepad's profile if it has none. There is room for 16 profiles.
-void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign);
-void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
+// Changing a layout creates the gamepad's profile if it has none. There is room for 16 profiles. These two functions return
+// false if the layout couldn't be saved.
+bool tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign);
+bool tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
 // Stores what is known about a gamepad. A name that the player chose isn't replaced, and a negative dead zone changes nothing.
 void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name, int deadzone);
 // Saves a gamepad's name and dead zone. Returns false if they couldn't be saved.

@@ -154,6 +154,7 @@ struct LauncherModel {
     std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string pad_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string hotkey_labels[LAUNCHER_HOTKEYS], camera_labels[LAUNCHER_CAMERA_KEYS];
+    bool has_unsaved_binds = false; // set if the last change of a key or button couldn't be saved
 
     // --- The window ---
     int view = VIEW_DASHBOARD;

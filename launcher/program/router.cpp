@@ -250,8 +250,8 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     }
     s_focus.can_play = enabled;
     if (enabled && ImGui::IsItemFocused()) show_focus_ring(); // shows that one press starts the game
-    if (enabled) return;
-    const std::string reason = why_not_play(model);
+    if (enabled && !model->has_unsaved_binds) return;
+    const std::string reason = enabled ? "Keys and buttons can't be saved: disk full or read-only" : why_not_play(model);
     const ImVec2 corner = ImGui::GetItemRectMax();
     draw->AddText({corner.x - ImGui::CalcTextSize(reason.c_str()).x, corner.y + 2}, packed(theme.warning), reason.c_str());
     tooltip(reason.c_str());
