@@ -1,6 +1,8 @@
 // Tests what the launcher has for other consoles: patches, saves and picture filters. Also tests the launcher's UDP ports.
 #include "common/bytes.h"
 #include "common/crc32.h"
+#include "config/keybinds.h"
+#include "launcher/bindings/bindings.h"
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/frame_filters.h"
 #include "launcher/consoles/rom_patch.h"
@@ -10,6 +12,7 @@
 #include "platform/files.h"
 #include "tests/disc_rig.h"
 
+#include <SDL3/SDL.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 
@@ -128,6 +131,25 @@ TEST_F(Cartridge, KeepsAPasswordInItsSave) {
     ASSERT_EQ(read_text_file("game.srm", save, 1 << 20), FileRead::ok);
     EXPECT_EQ(save.size(), 2048u);
     EXPECT_TRUE(save.starts_with("progress"));
+}
+
+TEST_F(Cartridge, HasAKeyForEachOfItsButtons) {
+    const struct {
+        const char* console;
+        std::vector<std::string> keys;
+    } cases[] = {
+        {"GAME BOY ADVANCE", {"Up", "Down", "Left", "Right", "X", "Z", "C", "V", "Return", "Right Shift"}},
+        {"NINTENDO DS", {"Up", "Down", "Left", "Right", "X", "Z", "S", "A", "C", "V", "Return", "Right Shift"}},
+    };
+    for (const auto& c : cases) {
+        info.system_name = c.console;
+        launcher_model_init(&model, nullptr, &info, nullptr);
+        launcher_binds_load(&model, nullptr, nullptr);
+        for (u32 row = 0; row < c.keys.size(); row++) {
+            const u32 key = u32(SDL_GetScancodeFromName(c.keys[row].c_str()));
+            EXPECT_EQ(model.key_labels[0][row], psx_keybinds_control_label(int(key))) << model.profile->buttons[row];
+        }
+    }
 }
 
 TEST_F(Cartridge, RemembersWhatAimsItsLightGun) {

@@ -4,8 +4,8 @@
 #include "launcher/consoles/other_bindings.h"
 
 const ConsoleBindings* console_bindings(const LauncherModel* model) {
-    static constexpr const ConsoleBindings* consoles[] = {&SNES_BINDINGS, &N64_BINDINGS, &NES_BINDINGS, &GENESIS_BINDINGS,
-                                                          &GAME_BOY_BINDINGS};
+    static constexpr const ConsoleBindings* consoles[] = {&SNES_BINDINGS,    &N64_BINDINGS,      &NES_BINDINGS,
+                                                          &GENESIS_BINDINGS, &GAME_BOY_BINDINGS, &GBA_BINDINGS};
     const std::string id = model->profile->id;
     if (id == "psx") return nullptr;
     for (const ConsoleBindings* console : consoles)

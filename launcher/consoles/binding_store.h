@@ -17,6 +17,7 @@ struct ConsoleBindings {
     void (*reset_keys)(int player);
     void (*reset_pad)(LauncherModel* model, int player);
 };
-extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS, GENERIC_BINDINGS;
+extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS, GBA_BINDINGS,
+    GENERIC_BINDINGS;
 
 const ConsoleBindings* console_bindings(const LauncherModel* model); // returns null for the PlayStation

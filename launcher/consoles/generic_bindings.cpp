@@ -99,3 +99,14 @@ u32 tovelui_keybinds_read_player(const bool* held, int player) {
 }
 
 const ConsoleBindings GENERIC_BINDINGS = {nullptr, "keybinds.ini", load, key, set_key, nullptr, nullptr, reset_keys, nullptr};
+
+// --- Game Boy Advance: its pages have no rows for X and Y ---
+
+static u32 row_with_x_and_y(u32 page_row) {
+    constexpr u32 X = 6;
+    return page_row < X ? page_row : page_row + 2;
+}
+static u32 gba_key(int player, u32 row, u32 slot) { return key(player, row_with_x_and_y(row), slot); }
+static void set_gba_key(int player, u32 row, u32 slot, u32 key) { set_key(player, row_with_x_and_y(row), slot, key); }
+
+const ConsoleBindings GBA_BINDINGS = {"gba", "keybinds.ini", load, gba_key, set_gba_key, nullptr, nullptr, reset_keys, nullptr};
