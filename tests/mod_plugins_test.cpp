@@ -12,6 +12,7 @@
 #include "runtime/mods/options.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/state/state_file.h"
+#include "runtime/widescreen/tags.h"
 #include "runtime/widescreen/widescreen.h"
 #include "tests/guest_rig.h"
 #include "tests/mod_rig.h"
@@ -95,6 +96,8 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
         psx_ws_set_native_wide(1);
         psx_mod_set_draw_distance_clamp(1);
         gpu_ws_set_local_view_only(1);
+        psx_mod_set_widescreen_view_anchor(1, 0);
+        EXPECT_FALSE(psx_mod_set_widescreen_hud_size(1));
         const u32 site = FUNCTION;
         EXPECT_FALSE(gpu_ws_set_slti_lower_cull_sites(&site, 1));
         EXPECT_FALSE(gpu_ws_set_masked_reject_sites(&site, &site, &site, 1));
@@ -114,6 +117,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
         EXPECT_FALSE(psx_mod_spu_upload(0x1008, DATA, 8, 1));
         EXPECT_FALSE(psx_mod_psyq_load_image(3, 4, 3, 1, DATA));
         gte_ws_set_suppress(1);
+        psx_mod_anchor_hud_primitive(DATA + 4, 1);
     });
     mod_register_function_entry_plugin("b", FUNCTION, [](CPUState*, u32) { log("b"); });
     const auto plugin = [](const char* id) { return "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n"; };
@@ -123,9 +127,15 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
     ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error)) << error;
     psx_write_word(DATA, 7);
+    psx_write_word(DATA + 8, 0x60000000); // a rectangle
     mod_runtime_activate_plugins();
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    EXPECT_EQ(psx_ws_x_margin(), 43);
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     cpu->gpr[A0] = 5;
     EXPECT_EQ(run(), 6u);
+    EXPECT_FALSE(g_ws_tags.used);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
     EXPECT_FALSE(psx_ws_get_native_wide() || psx_mod_draw_distance_clamp_enabled());

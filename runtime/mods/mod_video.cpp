@@ -41,16 +41,12 @@ static void set_aspect(int num, int den) {
     present_set_aspect();
 }
 
-// Returns whether the running plugin may change the picture's shape. The shape affects what the game computes, so in a session,
-// plugins that the other players don't have must not change it.
-static bool may_change_shape() { return !PSXTovelV4::mods().own_view || !PSXTovelV4::mods().scope.plugin; }
-
 int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {
     if (!is_wide_aspect(num, den)) {
         log_error("mod rejected invalid display aspect %u:%u", num, den);
         return 0;
     }
-    if (!may_change_shape()) return 0;
+    if (g_ws_is_locked()) return 0;
     s_ws_adaptive_view = false;
     const bool ultrawide = num * 9 == den * 21; // screens that are sold as 21:9 are somewhat wider
     set_aspect(ultrawide ? 64 : int(num), ultrawide ? 27 : int(den));
@@ -64,7 +60,7 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
         log_error("mod rejected invalid adaptive display aspect %u:%u", num, den);
         return 0;
     }
-    if (!may_change_shape()) return 0;
+    if (g_ws_is_locked()) return 0;
     s_ws_adaptive_view = true;
     s_ws_adaptive_max_num = num;
     s_ws_adaptive_max_den = den;
@@ -92,7 +88,7 @@ void adapt_display_aspect() {
 }
 
 int psx_mod_set_widescreen_hud_size(u32 proportional) {
-    if (proportional > 1) return 0;
+    if (proportional > 1 || g_ws_is_locked()) return 0;
     gpu_ws_set_auto_ui_proportional(int(proportional));
     return 1;
 }
@@ -143,7 +139,7 @@ void projection_start(u32 anchor_addr, bool hud_sprt) {
 }
 
 void psx_ws_set_native_wide(int on) {
-    if (!may_change_shape()) return;
+    if (g_ws_is_locked()) return;
     s_ws_native_wide = on != 0;
     s_projection = NOT_CONFIGURED;
     refresh_widescreen_projection();

@@ -59,6 +59,7 @@ struct Packet {
     // If `by_node` is set, the key is the address of the packet's node instead of its first word.
     explicit Packet(u32 node, bool by_node = false) {
         if (node % 4 || node == 0xFFFFFFFC) return;
+        if (g_ws.is_squeezed() && g_ws_is_locked()) return; // there, tags also move what is in VRAM
         count = ws_hud_command_words(node + 4, words);
         tag = {psx_gpu_packet_key(by_node ? node : node + 4), ws_frame(), u32(count), ws_fingerprint(words, u32(count))};
         if (!tag.key) count = 0;
@@ -134,7 +135,7 @@ void gpu_ws_tag_screen_mask_quad(u32 node) {
 void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale) {
     const Packet packet(node);
     const u32 opcode = packet.count ? packet.opcode() & ~u32(SEE_THROUGH) : 0;
-    if (!g_ws.is_native_wide() || (opcode != FLAT_QUAD && opcode != SHADED_QUAD)) return;
+    if (!g_ws.is_native_wide() || (opcode != FLAT_QUAD && opcode != SHADED_QUAD) || g_ws_is_locked()) return;
     if (scale >= 1 && scale <= 64) note(g_ws_tags.radial_masks, packet.tag).scale = scale; // the comparison is false for NaN
 }
 
@@ -186,6 +187,7 @@ void gpu_ws_tag_hud_primitive(u32 node, i32 anchor) {
     g_ws_tags.moved_used = true;
 }
 void gpu_ws_tag_world_primitive(u32 node, i32 world) {
+    if (g_ws_is_locked()) return;
     if (WidescreenPrimRole* role = role_of(node)) role->world = world != 0;
 }
 

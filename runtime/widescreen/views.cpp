@@ -40,6 +40,7 @@ static bool layout_fits() { return ws_native_wide_active() && ws_disp_w() <= WID
 int ws_view_enabled() { return has_view() && layout_fits(); }
 
 void gpu_ws_set_view_anchor(u32 camera, u32 min, u32 max, u32 active) {
+    if (g_ws_is_locked()) return;
     s_view = {.camera = camera, .min = min, .max = max, .active = active};
     g_ws_seen.view_frame = NO_FRAME;
     gr_wide_set_view(0, 0, 0, 0);
@@ -52,6 +53,7 @@ int gpu_ws_set_view_bounds_override(int on, int min, int max) {
 }
 
 void gpu_ws_set_manual_view_anchor(int on, int anchor) {
+    if (g_ws_is_locked()) return;
     const bool was_manual = s_view.is_manual;
     s_view.is_manual = on != 0;
     if (on) {
@@ -99,6 +101,7 @@ WidescreenView ws_view_current() {
 // --- Packets with a view of their own ---
 
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
+    if (g_ws_is_locked()) return;
     g_bg2d.host_base = physical_address(base);
     g_bg2d.host_size = size < 32 || base % 32 ? 0 : size;
     g_ws_host_packets = g_bg2d.host_size != 0;
@@ -148,7 +151,10 @@ void gpu_ws_bg2d_configure(const Bg2dLayout& layout) {
     g_bg2d.layout = layout;
     g_bg2d.layout.layer_count = std::min(layout.layer_count, u32(std::size(g_ws_seen.layers)));
 }
-int gpu_ws_bg2d_set_parent_links(int on) { return g_bg2d.parent_links = on != 0; }
+int gpu_ws_bg2d_set_parent_links(int on) {
+    if (!g_ws_is_locked()) g_bg2d.parent_links = on != 0;
+    return g_bg2d.parent_links;
+}
 
 void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask) {
     if (g_bg2d.host_size) {

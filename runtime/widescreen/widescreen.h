@@ -41,8 +41,8 @@ void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);
 void gpu_ws_set_local_view_scope(int on);
 void ws_widen_only_local_view(bool on);
-// Returns true while a plugin runs that must not change what the game computes. Lists of sites and functions that recognize scenes
-// then stay as they are. Supplied by the mods.
+// Returns true while a plugin runs that must not change what the game computes or what is in VRAM. Calls that would do so are then
+// ignored. Supplied by the mods.
 extern bool (*g_ws_is_locked)();
 int gpu_ws_local_view_only();
 
