@@ -371,7 +371,7 @@ TEST(GlTextures, FromABankShareABatchOnlyIfAllowed) {
             gl_renderer_batch_diag(&now);
             gl_renderer_select_texture_bank(0);
         });
-        return now.ended[0] - before.ended[0];
+        return now.ended[END_TEXTURE] - before.ended[END_TEXTURE];
     };
     g_batches = false;
     EXPECT_EQ(ended(-1), 0u);

@@ -145,9 +145,21 @@ bool gl_renderer_coh_arm(); // starts recording; keeps the last 65,536 events
 u64 gl_renderer_coh_total();
 int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out);
 
+// Why a batch ended: it was full, or the next triangle had another texture, blending mode and so on.
+enum GlBatchEnd {
+    END_TEXTURE,
+    END_BLENDING,
+    END_MASK,
+    END_FILTER,
+    END_BACKDROP,
+    END_WINDOW,
+    END_FULL,
+    END_DEPTH,
+    GL_BATCH_ENDS
+};
 struct GlBatchCounts {
-    u64 batches;  // number of batches of textured triangles
-    u64 ended[8]; // batches by why they ended: texture, blending, mask bit, filter, backdrop, window, full, depth
+    u64 batches;              // number of batches of textured triangles
+    u64 ended[GL_BATCH_ENDS]; // number of batches for each reason
 };
 u64 gl_renderer_batch_diag(GlBatchCounts* out);
 // Returns which places in the code ended batches, and how often.

@@ -4,6 +4,7 @@
 #include "runtime/opengl/gl_hd.h"
 
 #include <algorithm>
+#include <optional>
 
 // Returns whether the shape's corners are precise. The stable filter and the smaller versions of distant textures need such
 // corners, because rounded ones jump from pixel to pixel.
@@ -21,27 +22,28 @@ ShownTexels texels_of(const GpuShape& shape) {
 
 // --- Adding ---
 
+// Returns a value for TexturedVertex::filter.
 static int filter_of(const GpuShape& shape) {
+    constexpr int SQUEEZED = 4, SMALLER_AT_A_DISTANCE = 16;
     if (g_bank.texture) return 0;
     const int mode = filter_mode(shape);
-    if (shape.squeezed && !mode) return 4;
-    return mode | (is_precise(shape) && g_draw.tex_lod ? 16 : 0);
+    if (shape.squeezed && !mode) return SQUEEZED;
+    return mode | (is_precise(shape) && g_draw.tex_lod ? SMALLER_AT_A_DISTANCE : 0);
 }
 
-// Returns why the pending batch has to end before this triangle, as an index into GlBatchCounts::ended. Returns -1 if the
-// triangle can join the batch.
-static int reason_to_end(const BatchKey& key) {
+// Returns why the pending batch has to end before a triangle with these properties, or nothing if the triangle can join it.
+static std::optional<GlBatchEnd> reason_to_end(const BatchKey& key) {
     const BatchKey& old = g_textured.key;
     if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement || key.alone ||
         old.alone)
-        return 0;
-    if (!can_blend_together(key, old)) return 1;
-    if (key.mask_set != old.mask_set) return 2;
-    if (g_draw.rules.mask.check && key.filter != old.filter) return 3;
-    if (key.gate != old.gate || key.shift != old.shift) return 4;
-    if ((g_draw.rules.mask.check || !g_draw.window_batching) && key.window != old.window) return 5;
-    if (key.depth != old.depth || key.solid != old.solid) return 7;
-    return -1;
+        return END_TEXTURE;
+    if (!can_blend_together(key, old)) return END_BLENDING;
+    if (key.mask_set != old.mask_set) return END_MASK;
+    if (g_draw.rules.mask.check && key.filter != old.filter) return END_FILTER;
+    if (key.gate != old.gate || key.shift != old.shift) return END_BACKDROP;
+    if ((g_draw.rules.mask.check || !g_draw.window_batching) && key.window != old.window) return END_WINDOW;
+    if (key.depth != old.depth || key.solid != old.solid) return END_DEPTH;
+    return {};
 }
 
 static TexelsMoved prepare_texels(const GpuShape& shape, const TextureLimits& limits) {
@@ -59,18 +61,18 @@ static TexelsMoved prepare_texels(const GpuShape& shape, const TextureLimits& li
     return moved;
 }
 
-// `moved` is the result of prepare_texels().
-static void add_triangle(const GpuShape& shape, const CardCorner corners[3], const TexelsMoved& moved, const TextureLimits& l) {
-    g_prims++, g_textured_prims++;
-    TexturedVertex out[3] = {};
+// Sets everything in the vertices except depth and replacement texture. `moved` is the result of prepare_texels().
+static void fill_vertices(TexturedVertex out[3], const GpuShape& shape, const CardCorner corners[3], const TexelsMoved& moved,
+                          const TextureLimits& l) {
     const GpuTexture& texture = shape.texture;
     const GpuRules& rules = shape.rules;
-    const int filter = filter_of(shape), semi = rules.blending;
+    const int filter = filter_of(shape);
     const bool dithered = rules.dither && g_draw.dither_mode != GL_DITHER_OFF;
     for (int i = 0; i < 3; i++) {
         const CardCorner& c = corners[i];
         const u32 color = shape.color(i);
         TexturedVertex& o = out[i];
+        o = {};
         o.x = c.x, o.y = c.y, o.u = c.u, o.v = c.v;
         o.q = shape.perspective ? shape.corner[i].weight : 0;
         o.r = u8(color), o.g = u8(color >> 8), o.b = u8(color >> 16);
@@ -79,56 +81,68 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
         o.clut_x = u16(texture.clut_x + moved.palette.right), o.clut_y = u16(texture.clut_y + moved.palette.down);
         o.limits[0] = i16(l.u_min), o.limits[1] = i16(l.v_min), o.limits[2] = i16(l.u_max), o.limits[3] = i16(l.v_max);
         o.colors = u8(texture.colors());
-        o.semi = u8(semi + 1);
+        o.semi = u8(rules.blending + 1);
         o.flags = u8((shape.raw ? VERTEX_RAW : 0) | (dithered ? VERTEX_DITHERED : 0));
         o.filter = u8(filter);
         o.window = rules.texture_window;
     }
-    const GLuint replacement = hd_texture_for(shape, out);
+}
 
-    const VramRect whole = box_around(out, 3), box = whole.clipped(rules.area);
+// Records which part of VRAM the triangle changes.
+static void note_drawing(const TexturedVertex vertices[3], const GpuRules& rules) {
+    const VramRect whole = box_around(vertices, 3), box = whole.clipped(rules.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
     // Drawing doesn't copy the texels' own mask bits to the stencil, so the stencil is out of date here.
     if (!rules.mask.check && !rules.mask.set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));
     coh_record(COH_DRAW, box);
+}
+
+static void end_batch(GlBatchEnd reason, int site = SITE_TEXTURED_KEY) {
+    g_batch_counts.ended[reason]++;
+    flush_textured(site);
+}
+
+static void add_to_batch(const TexturedVertex vertices[3], const BatchKey& key, bool checks_mask) {
+    if (g_textured.count)
+        if (const auto reason = reason_to_end(key)) end_batch(*reason);
+    if (TwoPassTriangles::needed(key.blending, key.mask_set, checks_mask) && !g_textured.order.add(vertices)) {
+        end_batch(END_BLENDING);
+        g_textured.order.add(vertices);
+    }
+    if (g_textured.count + 3 > BATCH_VERTICES) end_batch(END_FULL, SITE_TEXTURED_FULL);
+    if (!g_textured.count) g_textured.key = key;
+    if (key.blending != BLEND_NONE) g_textured.key.blending = key.blending;
+    g_textured.filters |= 1u << key.filter;
+    std::copy_n(vertices, 3, g_textured.vertices + g_textured.count);
+    g_textured.count += 3;
+}
+
+static void add_triangle(const GpuShape& shape, const CardCorner corners[3], const TexelsMoved& moved,
+                         const TextureLimits& limits) {
+    g_prims++, g_textured_prims++;
+    const GpuRules& rules = shape.rules;
+    TexturedVertex vertices[3];
+    fill_vertices(vertices, shape, corners, moved, limits);
+    BatchKey key;
+    key.filter = vertices[0].filter;
+    key.replacement = hd_texture_for(shape, vertices);
+    note_drawing(vertices, rules);
     flush_flat(SITE_BEFORE_TEXTURED);
 
-    BatchKey key;
-    const float xs[] = {out[0].x, out[1].x, out[2].x};
-    key.blending = blending_of(semi);
+    const float xs[] = {vertices[0].x, vertices[1].x, vertices[2].x};
+    key.blending = blending_of(rules.blending);
     key.gate = backdrop_gate(xs);
     key.shift = wide_rules().shift;
     key.mask_set = rules.mask.set;
-    key.depth = add_depth(shape, out);
-    if (g_logs_triangles) write_triangle(out, key.depth, semi);
-    key.solid = g_gl.bcls_on && out[0].sz > 0;
+    key.depth = add_depth(shape, vertices);
+    if (g_logs_triangles) write_triangle(vertices, key.depth, rules.blending);
+    key.solid = g_gl.bcls_on && vertices[0].sz > 0;
     key.texels = g_bank.texture;
     key.live_clut = g_bank.live_clut;
-    key.alone = bank_draws_alone(semi);
-    key.replacement = replacement;
-    key.filter = filter;
+    key.alone = bank_draws_alone(rules.blending);
     key.window = rules.texture_window;
-
-    const auto end_batch = [](int reason) {
-        g_batch_counts.ended[reason]++;
-        flush_textured(SITE_TEXTURED_KEY);
-    };
-    const int reason = g_textured.count ? reason_to_end(key) : -1;
-    if (reason >= 0) end_batch(reason);
-    if (TwoPassTriangles::needed(key.blending, key.mask_set, rules.mask.check) && !g_textured.order.add(out)) {
-        end_batch(1);
-        g_textured.order.add(out);
-    }
-    if (g_textured.count + 3 > BATCH_VERTICES) {
-        g_batch_counts.ended[6]++;
-        flush_textured(SITE_TEXTURED_FULL);
-    }
-    if (!g_textured.count) g_textured.key = key;
-    if (key.blending != BLEND_NONE) g_textured.key.blending = key.blending;
-    g_textured.filters |= 1u << filter;
-    std::copy(out, out + 3, g_textured.vertices + g_textured.count);
-    g_textured.count += 3;
+    add_to_batch(vertices, key, rules.mask.check);
 }
 
 void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits) {
