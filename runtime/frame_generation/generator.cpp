@@ -20,9 +20,8 @@
 FgReport g_fg_report;
 FgSettings g_fg_settings;
 
-constexpr double SHARE = 0.85; // share of a frame's time that drawing may take
-constexpr double RECENTLY = 0.5;
-constexpr double A_MOMENT = 0.0005;
+constexpr double SHARE = 0.85;                      // share of a frame's time that drawing may take
+constexpr double RECENTLY = 0.5, A_MOMENT = 0.0005; // in seconds
 static double seconds(u64 ns) { return double(ns) * 1e-9; }
 static u64 nanoseconds(double s) { return u64(s * 1e9); }
 
@@ -60,8 +59,8 @@ static std::vector<FgVertexPlace> s_places;
 static FgBreaker s_breaker;
 static FgCost s_cost;
 static FgCeiling s_ceiling;
-static u64 s_last_shown;
-static double s_swap_s;
+static u64 s_last_shown; // when a generated picture was shown last
+static double s_swap_s;  // average time that a swap takes, in seconds
 static HostLedger s_ledger_before;
 static PictureCost s_last_cost;
 
@@ -439,6 +438,43 @@ static void keep_for_bending(const FgList& list) {
         rp_keep_picture(list, {g_targets->vram.fbo, list.display.x0, list.display.y0});
 }
 
+// Adds the frame that was drawn for this picture to the history. Returns false if the history doesn't have that frame.
+static bool take_frame(const PresentRequest& request) {
+    FgHistory& h = g_fg_history;
+    const auto is_shown = [&](const VramRect& area) { return area.x0 == request.x && area.y0 == request.y; };
+    if (h.capturing.valid() && is_shown(h.capturing)) {
+        fg_rotate();
+        h.capturing = {};
+    }
+    if (!h.newer || !is_shown(h.newer->display)) return false;
+    h.newer->wide = request.wide && wide_slot_for(request.x) >= 0;
+    return true;
+}
+
+// Finds the camera's motion between the last two frames, and returns how many pictures to show between them. Returns 0 if there
+// is no time for any, or if they would look wrong.
+static int prepare_pictures(bool has_frame, double now, double period, bool stale) {
+    const FgHistory& h = g_fg_history;
+    const char* reason = has_frame ? unfit(h.older, h.newer) : "newer list is another buffer";
+    const int n = reason || g_gl.hiw ? 0 : plan(now, period, stale);
+    g_fg_report.last_n = 0;
+    g_fg_report.no_plan = reason ? reason : n ? "" : "no room";
+    if (!n) {
+        g_fg_report.not_planned++;
+        return 0;
+    }
+    const u64 start = rt_now_ns();
+    g_fg_report.fits = fit_frames(*h.older, *h.newer, n);
+    g_fg_report.fit_s = seconds(rt_now_ns() - start);
+    if (!g_fg_report.fits && !g_fg_settings.forced) {
+        g_fg_report.rejected++;
+        g_fg_report.reject = s_fit.message;
+        return 0;
+    }
+    g_fg_report.fit = s_fit;
+    return n;
+}
+
 static bool present(const void* payload, u32 bytes, bool stale) {
     const PresentRequest request = recorded_request(payload);
     const u64 start = rt_now_ns();
@@ -458,39 +494,16 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     end_pending();
     g_present_kind.flip = ++g_fg_report.flips;
     s_flip = {true, request.x, request.y, 0, s_flip.any ? std::min(s_flip.vblanks, 4) : 1, false};
-
-    FgHistory& h = g_fg_history;
-    if (h.capturing.valid() && h.capturing.x0 == request.x && h.capturing.y0 == request.y) {
-        fg_rotate();
-        h.capturing = {};
-    }
-    const bool shown = h.newer && h.newer->display.x0 == request.x && h.newer->display.y0 == request.y;
-    if (shown) h.newer->wide = request.wide && wide_slot_for(request.x) >= 0;
-
+    const bool has_frame = take_frame(request);
     look_for_trouble(start, stale);
-
     const double period = s_flip.length / g_fg_settings.guest_hz;
-    const char* reason = shown ? unfit(h.older, h.newer) : "newer list is another buffer";
-    const int n = reason || g_gl.hiw ? 0 : plan(now, period, stale);
-    g_fg_report.last_n = 0;
-    g_fg_report.no_plan = reason ? reason : n ? "" : "no room";
-    if (!n) {
-        g_fg_report.not_planned++;
-        return false;
-    }
-    const u64 fit_start = rt_now_ns();
-    g_fg_report.fits = fit_frames(*h.older, *h.newer, n);
-    g_fg_report.fit_s = seconds(rt_now_ns() - fit_start);
-    if (!g_fg_report.fits && !g_fg_settings.forced) {
-        g_fg_report.rejected++;
-        g_fg_report.reject = s_fit.message;
-        return false;
-    }
-    g_fg_report.fit = s_fit;
+    const int n = prepare_pictures(has_frame, now, period, stale);
+    if (!n) return false;
 
     g_instead_of_swap = hold_instead;
     gl_present_replay(payload);
     g_instead_of_swap = nullptr;
+    const FgHistory& h = g_fg_history;
     if (g_fg_settings.reproject) keep_for_bending(*h.newer);
     if (!s_is_held) return true; // the picture looked like the previous one, so nothing was drawn
     keep_picture(*h.newer);
