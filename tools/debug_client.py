@@ -136,7 +136,9 @@ def fields_of(function, functions, source):
 def families(word):
     """Finds the commands with that word in the server's sources, where each file ends with a table of names and functions.
     Yields for each file what it is about, and its commands with their fields."""
-    for path in sorted((pathlib.Path(__file__).parent.parent / "runtime/debug_server").glob("*_commands.cpp")):
+    paths = (pathlib.Path(__file__).parent.parent / "runtime/debug_server").glob("*_commands.cpp")
+    # The commands that do nothing come last.
+    for path in sorted(paths, key=lambda path: (path.name == "absent_commands.cpp", path)):
         source = path.read_text()
         signature = r"^(?:template <[^\n]*> |(?!template))(?:[\w:*&]+ )+(\w+)"
         functions = dict(re.findall(signature + r"(\((?:[^\n]*\}\n|.*?^\}))", source, re.M | re.S))
