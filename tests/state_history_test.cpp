@@ -76,6 +76,12 @@ protected:
         hold(left, right, accept, cancel);
         hold(false, false, false, false);
     }
+    static std::vector<u32> picture() {
+        const u32* pixels = nullptr;
+        int width = 0, height = 0;
+        EXPECT_TRUE(psx_rewind_overlay_image(&pixels, &width, &height));
+        return {pixels, pixels + width * height};
+    }
 };
 
 TEST_F(Rewind, ContinuesFromTheChosenState) {
@@ -97,6 +103,21 @@ TEST_F(Rewind, ContinuesFromTheChosenState) {
     EXPECT_EQ(psx_rewind_snap_count(), 7);
     play(9);
     EXPECT_EQ(psx_rewind_snap_count(), 10);
+}
+
+// The browser is drawn again while it slides out, for example because the window's width has changed.
+TEST_F(Rewind, ShowsTheChosenStateAsTheLatestAfterwards) {
+    play(31);
+    psx_rewind_toggle();
+    for (int i = 0; i < 10; i++) psx_rewind_present_tick(now += 50);
+    hold(false, false, false, false);
+    for (int i = 0; i < 8; i++) press(true, false, false, false);
+    press(false, false, true, false);
+    serve_browser();
+    ASSERT_EQ(psx_rewind_snap_count(), 2);
+    const std::vector<u32> closing = picture();
+    psx_rewind_toggle();
+    EXPECT_TRUE(picture() == closing);
 }
 
 TEST_F(Rewind, CanBeCanceledAndDisabled) {

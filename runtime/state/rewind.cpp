@@ -81,6 +81,7 @@ bool restore(CPUState& cpu) {
     checked.apply(&cpu);
     s_recorder.states.forget_newer_than(steps);
     s_recorder.film.resize(s_recorder.states.count());
+    s_browser.steps = 0; // the browser is still shown while it slides out
     s_recorder.frames = 0;
     s_recorder.played = s_recorder.film.back().played;
     cdrom_accelerate_after_savestate();
