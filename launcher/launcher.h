@@ -349,7 +349,7 @@ typedef struct TovelLauncherCSettings {
 
     i32 tpak_state[LAUNCHER_PAK_PORTS]; /* 0 for the cartridge's default, 1 fitted, -1 removed */
     char tpak_rom[LAUNCHER_PAK_PORTS][512], tpak_save[LAUNCHER_PAK_PORTS][512];
-    u8 unused[1096];
+    u8 unused[1064];
 } TovelLauncherCSettings;
 
 /* --- Calls -------------------------------------------------------------------------------------------------------- */

@@ -67,6 +67,10 @@ static void write_window_size(const std::string& file, const LauncherPlatform& s
 
 // --- One run ---
 
+// The launcher writes to the host's record, and the host may have been built with an older header. So the record keeps its size:
+// new members take their space from `unused`.
+static_assert(sizeof(TovelLauncherCSettings) == 11184);
+
 static int finish(const LauncherModel& model, LauncherAction action, TovelLauncherCSettings* settings, const char* rom_path,
                   char* out_path, size_t out_size) {
     if (action != ACTION_PLAY && action != ACTION_RELAUNCH) {
