@@ -11,6 +11,7 @@
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/session.h"
 #include "runtime/reports/quit.h"
+#include "runtime/widescreen/widescreen.h"
 #include "runtime/window/menu_host.h"
 #include "runtime/window/window.h"
 
@@ -144,6 +145,24 @@ TEST_F(Session, BothMachinesEndInTheSameState) {
     EXPECT_GT(s_machines[0].went_back, 1);
     EXPECT_NE(digest_of(s_machines[0]), guessed);
     EXPECT_EQ(digest_of(s_machines[0]), digest_of(s_machines[1]));
+}
+
+// Whether a picture is shown wide depends on the previous ones. A machine that runs frames again must come to the same result.
+TEST_F(Session, RepeatedFramesKeepTheirShape) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_gte_game_mode(1);
+    psx_ws_note_gte_project(3);
+    g_frame_count += 40;
+    const StateBytes state = busy::save(cpu);
+    std::string seen[2];
+    for (std::string& run : seen) {
+        for (int frame = 0; frame < 10; frame++, g_frame_count++) run += gpu_ws_present_native_43() ? '4' : 'w';
+        ASSERT_TRUE(busy::load(cpu, state));
+    }
+    EXPECT_EQ(seen[0], "wwwwww4444");
+    EXPECT_EQ(seen[1], seen[0]);
+    gpu_ws_set_gte_game_mode(0);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
 }
 
 // While another player's input is missing, the window shows the last picture and still reacts to keys.

@@ -11,12 +11,16 @@
 #include "runtime/core/timers.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/include/console.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/state/sections.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <cstdio>
+#include <map>
 #include <zlib.h>
 
 namespace {
@@ -73,12 +77,33 @@ void settle() {
     spu_catch_up();
 }
 
+// --- Wide pictures in a match ---
+
+// How the game is drawn in a wide picture also depends on the previous pictures, which aren't part of a state. In a match, some
+// machines run a few frames again, and must then draw the same as the others. So what each of the latest states had seen of
+// the pictures is kept here, by the state's cycle.
+std::map<u64, WidescreenMoment> s_moments;
+constexpr u64 KEPT_CYCLES = CYCLES_PER_SECOND;
+
+void keep_moment() {
+    if (!psx_netplay_active() || !g_ws_on) return;
+    std::erase_if(s_moments, [](const auto& moment) { return moment.first + KEPT_CYCLES < psx_cycle_count; });
+    ws_note_moment(s_moments[psx_cycle_count]);
+}
+
+// Call this after a state was loaded. `before` is the cycle at which the machine was until then.
+void return_to_moment(u64 before) {
+    if (!psx_netplay_active() || psx_cycle_count + KEPT_CYCLES < before) return;
+    if (const auto moment = s_moments.find(psx_cycle_count); moment != s_moments.end()) ws_return_to(moment->second);
+}
+
 } // namespace
 
 // --- Saving ---
 
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to) {
     settle();
+    keep_moment();
     Header header = {MAGIC, STATE_VERSION,   bios_checksum, entry_pc, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION,
                      0,     current_layout()};
     for (const StateSection& section : state_sections()) header.section_count += section.bytes() != 0;
@@ -309,6 +334,7 @@ u32 CheckedState::pc() const { return sections_->pc; }
 
 void CheckedState::apply(CPUState* cpu) const {
     const auto rows = state_sections();
+    const u64 before = psx_cycle_count;
     bool timing_restored = false;
     for (size_t i = 0; i < rows.size(); i++) {
         const Sections::Section& section = sections_->found[i];
@@ -325,6 +351,7 @@ void CheckedState::apply(CPUState* cpu) const {
     vblank_resync();
     gpu_vblank_clear_deferred_present();
     overlay_watch_invalidate_after_ram_restore();
+    return_to_moment(before);
 }
 
 bool boot_state_load_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, CPUState* cpu) {
