@@ -206,9 +206,9 @@ static void read_tables(const Table& root, GameConfig& config) {
     report_idle_keys(root);
 }
 
-// All other keys only matter to the player's own computer.
+// Apart from [widescreen], all other keys only matter to the player's own computer.
 static u32 checksum_of_rules(const toml::value& document) {
-    static constexpr const char* TABLES[] = {"timing", "load_accel", "draw_distance", "mod_immediate", "widescreen"};
+    static constexpr const char* TABLES[] = {"timing", "load_accel", "draw_distance", "mod_immediate"};
     static constexpr struct {
         const char *table, *key;
     } KEYS[] = {{"toveliler", "patch"},
@@ -243,6 +243,7 @@ GameConfig load_game_config(const fs::path& file) {
     config.project_root = find_project_root(config.config_path);
     config.remarks = read_document(document, [&](const Table& root) { read_tables(root, config); });
     config.rules_checksum = checksum_of_rules(document);
+    if (document.contains("widescreen")) config.widescreen_checksum = toml_checksum(document.at("widescreen"));
     return config;
 }
 

@@ -84,8 +84,9 @@ struct GameConfig {
     std::filesystem::path project_root;
     // Warnings about keys and values that aren't understood or have no effect.
     std::vector<std::string> remarks;
-    // Checksum of all tables and keys that change what the game does. All players of a match need the same.
-    u32 rules_checksum = 0;
+    // Checksums of what changes the game: of [widescreen], which only matters if the picture is wide, and of all other tables and
+    // keys. The players of a match need the same.
+    u32 widescreen_checksum = 0, rules_checksum = 0;
 
     // --- [game] ---
     std::string name;

@@ -492,6 +492,8 @@ TEST(RulesChecksum, DependsOnlyOnWhatChangesTheGame) {
     for (const std::string& shared : {half, half + "local_viewport_aspect = '21:9'\n", "[runtime.warm_cd_route]\n" + route})
         EXPECT_NE(checksum(shared), 0u) << shared;
     EXPECT_EQ(checksum(half + "require_cue = true\n"), checksum(half));
+    const GameConfig wide = project.read(BASE + "[widescreen]\nfull_2d = true\n");
+    EXPECT_TRUE(wide.widescreen_checksum && !wide.rules_checksum); // it only counts if the picture is wide
 }
 
 // --- The hash under which translated code is cached ---

@@ -102,8 +102,8 @@ TEST(Launcher, RemembersTheDiscsThatWereChosen) {
     game.folder.write("settings.toml", "[disc]\nselected = 2\n");
     const fs::path mine = game.folder.path / "mine.iso";
     fs::copy(game.folder.path / "game.iso", mine);
-    game.folder.write("reader/zenity", "#!/bin/sh\ncase \"$*\" in\n*file-selection*) echo '" + mine.string() +
-                                           "';;\n*) echo 4.0.1;;\nesac\n");
+    game.folder.write("reader/zenity",
+                      "#!/bin/sh\ncase \"$*\" in\n*file-selection*) echo '" + mine.string() + "';;\n*) echo 4.0.1;;\nesac\n");
     const std::string browse = "wait:5; key:Left; wait:3; key:Left; wait:3; key:Up; wait:3; ";
     game.run({}, browse + "key:Return; wait:3; idle; wait:3; quit");
     EXPECT_TOLD(game.settings(), "image2 = \"mine.iso\"\n");
@@ -202,8 +202,8 @@ TEST(Match, EndsAtOnceIfThePlayersGamesDiffer) {
         std::vector<std::string> arguments = {};
     } cases[] = {
         {"none", "", false},
-        {"none", "", false, {"--disc", "game.iso"}}, // without game.toml
-        {"game.toml", "fov_scale = 1.5 # in [video]\n", false},
+        {"none", "", false, {"--disc", "game.iso"}},                                          // without game.toml
+        {"game.toml", "fov_scale = 1.5 # in [video]\n[widescreen]\nfull_2d = true\n", false}, // the picture isn't wide
         {"game.toml", "[timing]\nguest_cycle_scale = 2\n", true},
         {"game.toml", "[[toveliler.patch]]\nid = 'a'\naddress = '80012340'\nexpected = '1'\nreplacement = '2'\n", true},
         {"translations/a.toml", "[[entry]]\nsrc_hex = '82b182f1'\nen = 'Hello'\n", true},

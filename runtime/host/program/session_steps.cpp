@@ -21,6 +21,7 @@
 #include "runtime/widescreen/widescreen.h"
 #include "runtime/window/cadence.h"
 #include "runtime/window/osd.h"
+#include "runtime/window/picture.h"
 
 #include <cstdlib>
 #include <fmt/format.h>
@@ -84,8 +85,10 @@ static void show_own_half(const PSXTovelV4::GameConfig& title) {
 }
 
 static u32 checksum_of_game(const Start& start) {
-    const std::string text = fmt::format("{} {} {}", boot_program_fingerprint(boot_program()),
-                                         title_for(start.title, start.disc).rules_checksum, text_xlate_checksum());
+    const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
+    const bool is_wide = g_video_aspect_num * 3 > g_video_aspect_den * 4 || !title.local_viewport_aspect.empty();
+    const std::string text = fmt::format("{} {} {} {}", boot_program_fingerprint(boot_program()), title.rules_checksum,
+                                         is_wide ? title.widescreen_checksum : 0, text_xlate_checksum());
     return crc32_compute(text.data(), text.size());
 }
 
