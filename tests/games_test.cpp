@@ -169,6 +169,7 @@ TEST_F(Games, UseTheImagesThatWereChosenForTheirDiscs) {
     const Start begun = start(description);
     EXPECT_EQ(begun.title.discs, (std::vector{one, two}));
     EXPECT_EQ(roster_index_for_disc(begun.title, two), 1);
+    EXPECT_TRUE(is_disc_of_title(begun.title, two)) << "the id is the first disc's serial";
 }
 
 TEST_F(Games, KeepSettingsFromBeforeTheyHadAGameToml) {

@@ -48,10 +48,10 @@ static bool lists_serials(const GameConfig& title) {
 }
 
 std::string expected_serial_for_disc(const fs::path& disc, const GameConfig& title) {
-    if (!lists_serials(title)) return title.id;
+    const std::string only = lists_serials(title) ? "" : title.id; // the serial of the first disc
     for (size_t i = 0; i < title.discs.size(); i++)
-        if (disc_name(title.discs[i]) == disc_name(disc)) return listed_serial(title, i);
-    return "";
+        if (disc_name(title.discs[i]) == disc_name(disc)) return i == 0 && !only.empty() ? only : listed_serial(title, i);
+    return only;
 }
 
 static bool boots_program_of(const GameConfig& title, const fs::path& disc) {

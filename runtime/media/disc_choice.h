@@ -44,8 +44,8 @@ bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem
 // also checks what the title requires for netplay.
 PSXTovelV4::DiscIdentity identify_for_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc,
                                             bool over_net = false, bool with_checksum = false, std::stop_token stop = {});
-// Returns the serial that the disc should have: the disc's own if the title lists serials, or else the title's id. Returns ""
-// if the serial is unknown.
+// Returns the serial that the disc should have: the disc's own if the title lists serials, or else the title's id, which is the
+// serial of the first disc. Returns "" if the serial is unknown.
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const PSXTovelV4::GameConfig& title);
 
 // Returns the disc's index among the title's discs, or -1. Discs are compared by file name without extension, then by serial.
