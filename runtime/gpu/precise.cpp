@@ -206,7 +206,7 @@ static void place_corners(Corner corners[3], GpuShape& triangle, bool corrected,
     if (g_pgxp_watchers & PGXP_SEES_ALL) {
         record.frame = u32(interrupts_vblank_count());
         record.source = g_gpu.gp0_cmd_source_addr;
-        record.opcode = u8(g_gpu.gp0_cmd_buf[0] >> 24);
+        record.opcode = u8(gpu_opcode());
         record.precise = u8(precise);
         record.reserved = 0;
         std::ranges::fill(record.unused, 0);

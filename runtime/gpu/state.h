@@ -85,6 +85,7 @@ struct GpuState {
     i32 texel_step_y() const { return flip_y ? -1 : 1; }
 };
 extern GpuState g_gpu;
+inline u32 gpu_opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; } // opcode of the current command
 
 // Returns the shape that a command draws with the current settings, except for its corners.
 GpuShape gpu_shape(GpuShape::Kind kind, const u32* words);

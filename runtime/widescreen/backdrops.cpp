@@ -128,8 +128,7 @@ namespace {
 u32 s_source_frame = ~0u;
 u32 s_match_n, s_match_tagged, s_asked, s_applied; // counts for the frame that is being drawn
 
-u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
-bool is_textured_polygon() { return opcode() >> 5 == 1 && (opcode() & 4); }
+bool is_textured_polygon() { return gpu_opcode() >> 5 == 1 && (gpu_opcode() & 4); }
 
 bool is_tagged_background() {
     if (!g_ws_tags.background_used || !gpu_ws_background_stretch_active()) return false;
@@ -158,7 +157,7 @@ bool gate_matches(bool tagged) {
     const BackdropGate& gate = g_ws_gate;
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 address = physical_address(g_gpu.gp0_cmd_source_addr);
-    const bool textured = is_textured_polygon() || (opcode() & ~3u) == 0x64;
+    const bool textured = is_textured_polygon() || (gpu_opcode() & ~3u) == 0x64;
     switch (gate.mode) {
     case 1: return gate.lo < gate.hi && address >= gate.lo && address <= gate.hi;
     case 2: return textured && words[2] >> 16 == gate.clut;
@@ -183,7 +182,7 @@ int count_gate_match() {
 // Some skies consist of two shaded triangles that reach from edge to edge.
 bool is_shaded_sky() {
     const i32 width = ws_disp_w(), slack = width / 64;
-    return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= width - slack;
+    return !(gpu_opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= width - slack;
 }
 
 } // namespace
@@ -194,8 +193,8 @@ void ws_note_phase() {
     auto& phase = g_ws_seen.phase;
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
     // In games without shaded polygons, the scene begins with the first projected polygon.
-    if (!phase.is_over && s_by_phase) phase.is_over = opcode() >> 5 == 1 && ws_polygon_is_projected();
-    if (opcode() >> 4 != 3 || (s_by_phase && !phase.is_over && is_shaded_sky())) return;
+    if (!phase.is_over && s_by_phase) phase.is_over = gpu_opcode() >> 5 == 1 && ws_polygon_is_projected();
+    if (gpu_opcode() >> 4 != 3 || (s_by_phase && !phase.is_over && is_shaded_sky())) return;
     phase.is_over = true;
     g_ws_seen.last_3d_stamp = i32(ws_frame());
 }

@@ -135,8 +135,6 @@ void note_transfer(const Box& box, bool is_squeezed) {
 
 // --- What the commands do ---
 
-u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
-
 Box drawn_at(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
     return {std::max(left + g.draw_offset_x, i32(g.draw_area_left)), std::max(top + g.draw_offset_y, i32(g.draw_area_top)),
@@ -150,13 +148,13 @@ bool has_15_bits(u32 texpage) { return texpage >> 8 & 1; }
 
 bool shows_squeezed_picture(u32 texels, u32 texpage) {
     const i32 x = i32(texpage % 16 * 64 + (texels & 0xFF)), y = i32((texpage >> 4 & 1) * 256 + (texels >> 8 & 0xFF));
-    return opcode() & TEXTURED && has_15_bits(texpage) && is_squeezed_picture(x, y);
+    return gpu_opcode() & TEXTURED && has_15_bits(texpage) && is_squeezed_picture(x, y);
 }
 
 // Adds an upright shape that isn't part of the scene.
 void add_flat(const Box& box, u32 texels, u32 texpage) {
-    if (opcode() & SEE_THROUGH) return;
-    const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
+    if (gpu_opcode() & SEE_THROUGH) return;
+    const bool textured = gpu_opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
     const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
     // A large copy of a squeezed picture is a still picture of the scene, so it counts as 3D.
     if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame());
@@ -169,9 +167,9 @@ void note_shape() {
     const WidescreenShape shape = ws_shape_of(words);
     const Box box = drawn_at(shape.x, shape.y, shape.x + shape.width, shape.y + shape.height);
     if (!shape.corners) return add_flat(box, words[2], g_gpu.texpage());
-    const u32 texpage = words[opcode() & 16 ? 5 : 4] >> 16;
+    const u32 texpage = words[gpu_opcode() & 16 ? 5 : 4] >> 16;
     // Some games turn and stretch their last picture when a fight begins.
-    const bool has_picture = opcode() & TEXTURED && has_15_bits(texpage);
+    const bool has_picture = gpu_opcode() & TEXTURED && has_15_bits(texpage);
     if ((shape.is_upright || has_picture) && !ws_is_projected(shape.places, shape.corners))
         add_flat(box, words[2], texpage);
     else
@@ -189,14 +187,14 @@ bool ws_is_squeezed_already() { return shows_squeezed_picture(g_gpu.gp0_cmd_buf[
 
 void ws_note_painting() {
     const u32* words = g_gpu.gp0_cmd_buf;
-    const u32 kind = opcode() >> 5;
+    const u32 kind = gpu_opcode() >> 5;
     if (kind == 1 || kind == 3) {
         if (!g_ws_seen.painting.is_decided) note_shape();
         return;
     }
     constexpr u32 DRAW_MODE = 0xE1;
-    if (opcode() != DRAW_MODE) g_ws_seen.painting.is_decided = false;
-    if (opcode() == 0x02) paint(box_at(words[1], words[2]), false);
+    if (gpu_opcode() != DRAW_MODE) g_ws_seen.painting.is_decided = false;
+    if (gpu_opcode() == 0x02) paint(box_at(words[1], words[2]), false);
     if (kind == 4)
         note_transfer(box_at(words[2], words[3]), is_squeezed_picture(i32(words[1] % VRAM_W), i32((words[1] >> 16) % VRAM_H)));
     if (kind == 5) {

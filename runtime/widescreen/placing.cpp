@@ -11,10 +11,9 @@
 
 namespace {
 
-u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
-bool is_polygon() { return opcode() >> 5 == 1; }
-bool is_rectangle() { return opcode() >> 5 == 3; }
-bool is_drawing() { return opcode() >= 0x20 && opcode() < 0x80; }
+bool is_polygon() { return gpu_opcode() >> 5 == 1; }
+bool is_rectangle() { return gpu_opcode() >> 5 == 3; }
+bool is_drawing() { return gpu_opcode() >= 0x20 && gpu_opcode() < 0x80; }
 
 // Notes polygons that reach beyond the console's picture, which are a sign of a 3D scene.
 void note_overhang() {
@@ -35,7 +34,7 @@ void note_overhang() {
 }
 
 void note_columns() {
-    const bool textured = opcode() & 4;
+    const bool textured = gpu_opcode() & 4;
     if (textured && !psx_ws_prim_is_tagged() && (psx_ws_prim_in_backdrop() || ws_bg2d_host_packet())) return;
     const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
     ws_note_backdrop_columns(shape.x, shape.y, shape.width, shape.height);
@@ -71,7 +70,7 @@ void choose_view() {
 
 void set_wide_rules() {
     WideRules& rules = g_wide_rules;
-    const bool textured = (is_polygon() || is_rectangle()) && (opcode() & 4);
+    const bool textured = (is_polygon() || is_rectangle()) && (gpu_opcode() & 4);
     rules.tagged = psx_ws_prim_is_tagged();
     rules.backdrop = u8(psx_ws_prim_in_backdrop());
     if (gpu_ws_nw_flat_backdrop_enabled() && !textured) rules.backdrop = 1;
@@ -102,7 +101,7 @@ void ws_command_begins() {
 }
 
 int ws_ui_copies() {
-    const bool shared = g_ws.local_viewport_cfg && g_ws.mode == WS_RATIO && (is_rectangle() || (opcode() & 0xE8) == 0x28);
+    const bool shared = g_ws.local_viewport_cfg && g_ws.mode == WS_RATIO && (is_rectangle() || (gpu_opcode() & 0xE8) == 0x28);
     return shared && g_ws.split_gate.matches() && ws_split_is_live() && ws_auto_ui_item() ? 2 : 1;
 }
 void ws_choose_ui_copy(int copy) { g_ws_ui_copy = copy; }
@@ -125,7 +124,7 @@ void ws_place_polygon(i32 x[], i32 y[], int corners) {
         i32 anchor;
         if (ws_screen_tag())
             ws_screen_transform_quad(x);
-        else if (opcode() & 4 && ws_ratio_active() && ws_tagged_anchor(&anchor))
+        else if (gpu_opcode() & 4 && ws_ratio_active() && ws_tagged_anchor(&anchor))
             for (int i = 0; i < 4; i++) x[i] = ws_squeeze_piece(x[i], anchor);
         else
             ws_auto_ui_transform_quad(x, y);

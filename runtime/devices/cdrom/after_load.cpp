@@ -8,12 +8,11 @@
 enum : i32 { LONGEST_DELAY = 4096, BOOST_VBLANKS = 180 };
 static int s_boost_vblanks;
 
-static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
-
 // Returns whether the drive is seeking data, so that the next sector takes longer than the usual time between two sectors.
 // Shorter delays are left alone, because movies and music are streams, too.
 static bool seeks_data() {
-    return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR);
+    return cdrom_data_read_active() &&
+           g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR);
 }
 
 static void shorten_delays(bool log) {
@@ -46,6 +45,6 @@ void cdrom_savestate_boost_vblank() {
 }
 
 bool cdrom_savestate_cd_wait_active() {
-    return s_boost_vblanks && ((g_cd.second.active && g_cd.second.due > psx_cycle_count) || reads_data());
+    return s_boost_vblanks && ((g_cd.second.active && g_cd.second.due > psx_cycle_count) || cdrom_data_read_active());
 }
 int cdrom_savestate_boost_vblanks_remaining() { return s_boost_vblanks; }
