@@ -12,7 +12,7 @@ static void flip(i32& flag) { flag = !flag; }
 
 int launcher_model_pak_ports(const LauncherModel* model) {
     int players = std::clamp<int>(model->info.players, 1, LAUNCHER_PLAYERS);
-    if (!strcmp(model->profile->id, "psx") && !model->settings.multitap) players = std::min(players, 2);
+    if (model->profile->is_playstation() && !model->settings.multitap) players = std::min(players, 2);
     return std::min<int>(players, model->profile->pak_per_player ? LAUNCHER_PAK_PORTS : model->info.pak_ports);
 }
 

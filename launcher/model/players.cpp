@@ -8,14 +8,13 @@
 #include <fmt/core.h>
 
 static int player_index(int player) { return std::clamp(player, 0, LAUNCHER_PLAYERS - 1); }
-static bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 
 // --- Number of players ---
 
 constexpr int CONTROLLER_PORTS = 2; // number of pads without a multitap
 
 bool launcher_model_multitap_available(const LauncherModel* model) {
-    return model->info.players > CONTROLLER_PORTS && is_playstation(model);
+    return model->info.players > CONTROLLER_PORTS && model->profile->is_playstation();
 }
 
 bool launcher_model_multitap_enabled(const LauncherModel* model) {

@@ -4,6 +4,8 @@
 
 #include "launcher/launcher.h"
 
+#include <cstring>
+
 constexpr u32 LAUNCHER_PAD_ROWS = 24; // number of buttons on the largest pad
 
 enum class SaveKind { none, battery, memory_cards };
@@ -45,6 +47,8 @@ struct LauncherProfile {
     u32 aspects; // bit 1 offers 16:9, and bit 2 offers 21:9; 0 if there is no choice
     bool widescreen_cells;
     bool pak_per_player;
+
+    bool is_playstation() const { return !strcmp(id, "psx"); }
 };
 
 // Finds a profile by the console's name, ignoring case. Returns null for unknown consoles.

@@ -24,7 +24,7 @@ static const LobbySnapshot& room_of_frame(LauncherModel* model) {
 }
 
 static void offer_memory_card(const LauncherModel* model, const Net& net) {
-    if (strcmp(model->profile->id, "psx")) return;
+    if (!model->profile->is_playstation()) return;
     const LauncherMemcard& card = model->cards[0];
     const bool chosen = model->settings.memcard_path[0][0];
     const bool has_card = model->settings.memcard_enabled[0] >= 0 && (!chosen || !card.inspected || card.formatted);

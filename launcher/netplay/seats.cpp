@@ -129,8 +129,6 @@ void draw_handle(const LauncherModel* model, const LobbySnapshot& room, const Se
     ImGui::EndDragDropSource();
 }
 
-bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
-
 // Draws the button for the second player's memory card. The match can use it as its second card, if the host allows it and the
 // player offers it.
 void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLauncherCNetplaySeat& seat,
@@ -238,7 +236,7 @@ void draw_lobby_seat_row(LauncherModel* model, const LobbySnapshot& room, const 
         np_draw_country_flag(theme, seat.country);
         ImGui::TextUnformatted(emoji_display(seat.name).c_str());
         if (!seat.is_local) np_player_menu(model, seat.account, seat.name, nullptr);
-        if (row == 1 && !table.watching && is_playstation(model)) draw_card(model, room, seat, theme);
+        if (row == 1 && !table.watching && model->profile->is_playstation()) draw_card(model, room, seat, theme);
     } else {
         muted_text(table.watching ? "Open seat" : "Open slot");
     }
@@ -345,11 +343,11 @@ void draw_seats(LauncherModel* model, const LobbySnapshot& room, const LauncherT
     }
     const TovelLauncherCNetplaySeat& second = room.seats[1];
     const bool cards_allowed = !net.has(&NetLayer::guest_cards_allowed) || net(&NetLayer::guest_cards_allowed);
-    if (is_playstation(model) && second.name[0] && second.offers_card && cards_allowed)
+    if (model->profile->is_playstation() && second.name[0] && second.offers_card && cards_allowed)
         wrapped_text(
             fmt::format("P2 ({}) brings their memory card — it is slot 2 for everyone this match.", emoji_display(second.name)),
             theme.faint);
     draw_spectators(model, room, theme);
-    if (is_playstation(model)) draw_bios_agreement(room, theme);
+    if (model->profile->is_playstation()) draw_bios_agreement(room, theme);
     draw_swap_result(model, net, theme);
 }
