@@ -25,8 +25,9 @@ public:
     bool added_breaks() const { return added_breaks_; }
 
 private:
-    // Messages name wrong lines after a line break that was added here, so real files shouldn't need any.
-    enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 4000, MOST_IN_LINE = 1000 };
+    // Messages name wrong lines after a line break that was added here, so real files shouldn't need any. After the first one,
+    // lists are split into lines of SHORT_LINE characters, which toml11 reads faster.
+    enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 4000, SHORT_LINE = 200, MOST_IN_LINE = 1000 };
     struct Bracket {
         char kind;
         int levels; // nesting level outside of the bracket
@@ -87,7 +88,7 @@ private:
         case ',':
             if (open_.empty()) break;
             if (open_.back().kind == '[') {
-                if (at_ - line_ > LONG_LINE) break_line();
+                if (at_ - line_ > (added_breaks_ ? SHORT_LINE : LONG_LINE)) break_line();
                 break;
             }
             begin_key();
