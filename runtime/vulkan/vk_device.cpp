@@ -198,6 +198,27 @@ static VkPresentModeKHR choose_mode() {
     return std::find(modes, modes + count, wanted) != modes + count ? wanted : VK_PRESENT_MODE_FIFO_KHR;
 }
 
+// Adds an image of the swapchain, with what is needed to draw to it.
+static bool add_image(VkImage image) {
+    SwapchainImage& made = g_vk.images.emplace_back(SwapchainImage{image, nullptr, nullptr, nullptr});
+    auto view = vk_info<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
+    view.image = image;
+    view.viewType = VK_IMAGE_VIEW_TYPE_2D;
+    view.format = g_vk.format;
+    view.subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
+    auto framebuffer = vk_info<VkFramebufferCreateInfo>(VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO);
+    framebuffer.renderPass = g_vk.present_pass;
+    framebuffer.attachmentCount = 1;
+    framebuffer.pAttachments = &made.view;
+    framebuffer.width = g_vk.extent.width;
+    framebuffer.height = g_vk.extent.height;
+    framebuffer.layers = 1;
+    const auto semaphore = vk_info<VkSemaphoreCreateInfo>(VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO);
+    return p_vkCreateImageView(g_vk.device, &view, nullptr, &made.view) == VK_SUCCESS &&
+           p_vkCreateFramebuffer(g_vk.device, &framebuffer, nullptr, &made.framebuffer) == VK_SUCCESS &&
+           p_vkCreateSemaphore(g_vk.device, &semaphore, nullptr, &made.rendered) == VK_SUCCESS;
+}
+
 static bool make_swapchain() {
     VkSurfaceCapabilitiesKHR can;
     p_vkGetPhysicalDeviceSurfaceCapabilitiesKHR(g_vk.physical, g_vk.surface, &can);
@@ -230,27 +251,7 @@ static bool make_swapchain() {
     if (p_vkGetSwapchainImagesKHR(g_vk.device, g_vk.swapchain, &count, images.data()) != VK_SUCCESS)
         return vk_failed("vkGetSwapchainImagesKHR failed");
     if (!create_present_pipelines()) return vk_failed("present pass unavailable");
-    for (const VkImage image : images) {
-        SwapchainImage& made = g_vk.images.emplace_back(SwapchainImage{image, nullptr, nullptr, nullptr});
-        auto view = vk_info<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
-        view.image = image;
-        view.viewType = VK_IMAGE_VIEW_TYPE_2D;
-        view.format = g_vk.format;
-        view.subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
-        auto framebuffer = vk_info<VkFramebufferCreateInfo>(VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO);
-        framebuffer.renderPass = g_vk.present_pass;
-        framebuffer.attachmentCount = 1;
-        framebuffer.pAttachments = &made.view;
-        framebuffer.width = g_vk.extent.width;
-        framebuffer.height = g_vk.extent.height;
-        framebuffer.layers = 1;
-        const auto semaphore = vk_info<VkSemaphoreCreateInfo>(VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO);
-        if (p_vkCreateImageView(g_vk.device, &view, nullptr, &made.view) != VK_SUCCESS ||
-            p_vkCreateFramebuffer(g_vk.device, &framebuffer, nullptr, &made.framebuffer) != VK_SUCCESS ||
-            p_vkCreateSemaphore(g_vk.device, &semaphore, nullptr, &made.rendered) != VK_SUCCESS)
-            return vk_failed("framebuffer failed");
-    }
-    return true;
+    return std::ranges::all_of(images, add_image) || vk_failed("framebuffer failed");
 }
 
 bool create_swapchain() {
