@@ -135,6 +135,17 @@ void DuckTexturePack::match_pages(Matching& m) {
     }
 }
 
+// Sorts the parts in the order in which they are drawn, and removes those that can't be seen.
+static void arrange(std::vector<DuckTexturePack::Part>& parts, const HdTextureDrawQuery& q) {
+    using Part = DuckTexturePack::Part;
+    // Pictures of pages are drawn below those of uploads, and large pictures below small ones.
+    std::ranges::sort(
+        parts, {}, [](const Part& p) { return std::tuple(!p.from->key.kind, -i64(p.w) * p.h, p.entry, p.clip_y, p.clip_x); });
+    // A scrolling texture often matches in many parts. A part that covers the whole draw hides all parts below it.
+    const auto hidden = std::find_if(parts.rbegin(), parts.rend(), [&](const Part& p) { return p.covers(q); });
+    if (hidden != parts.rend()) parts.erase(parts.begin(), std::prev(hidden.base()));
+}
+
 DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi, std::vector<Part>* out) {
     out->clear();
     const std::optional<VramRect> sampled = duck_texture_query_area(q);
@@ -166,16 +177,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     if (m.over_budget && !std::exchange(budget_noted_, true)) note("page candidate geometry/hash budget exceeded");
     if (m.over_budget || (result == MATCHED && m.parts.size() > PARTS_MAX)) result = FAILED;
     if (result != MATCHED) m.parts.clear();
-    // Pictures of pages are drawn below those of uploads, and large pictures below small ones.
-    std::sort(m.parts.begin(), m.parts.end(), [](const Part& a, const Part& b) {
-        const auto rank = [](const Part& p) {
-            return std::tuple(!p.from->key.kind, -i64(p.w) * p.h, p.entry, p.clip_y, p.clip_x);
-        };
-        return rank(a) < rank(b);
-    });
-    // A scrolling texture often matches in many parts. A part that covers the whole draw hides all parts below it.
-    const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
-    if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
+    arrange(m.parts, q);
     *out = m.parts;
     // The result isn't kept if there was too much to hash. The next search gets further, because it already knows many hashes.
     if (m.hashed_bytes <= HASHED_BYTES_MAX) answers_.add(key, m.looked_at, {result, std::move(m.parts)});
