@@ -31,7 +31,7 @@ struct BiosCall {
     u32 v0; // value of v0 before the call
     u32 thread;
     u32 caller, frame; // `caller` is the guest function that ran, as in GuestPlace
-    u32 repeat; // how many more times the same call was made
+    u32 repeat;        // how many more times the same call was made
     u8 kind, in_exception;
 };
 enum : u32 { BIOS_CALL_RECORDS = 16384 };

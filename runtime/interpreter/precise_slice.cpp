@@ -86,8 +86,7 @@ bool psx_slice_includes(CPUState* ctx, u32 pc, bool sliced) {
 
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force) {
     if (!g_psx_precise_slice || psx_get_in_exception()) return 0;
-    bool is_due =
-        (u64)n_insns + s_margin >= devices_cycles_to_irq(i_mask) || interrupts_next_delivery(ctx) <= psx_cycle_count;
+    bool is_due = (u64)n_insns + s_margin >= devices_cycles_to_irq(i_mask) || interrupts_next_delivery(ctx) <= psx_cycle_count;
     if (!is_due && !s_always && !force) return 0;
     return interpreter_run(ctx, block_pc, 0);
 }
