@@ -163,8 +163,7 @@ void sector_is_due() {
         cd_fifo_load();
     } else if (g_cd.irq_flag) {
         defer_interrupt();
-        // If the sound has just ended, its end is reported instead of the sector.
-    } else if (!g_cd.xa.end_pending) {
+    } else if (!g_cd.xa.end_pending) { // if the sound has just ended, that is reported instead of the sector
         if (g_cd.fifo.unread()) cd_trace('U', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
         cd_present_sector(g_cd.status, g_cd.ring_write);
     }
