@@ -178,6 +178,11 @@ TEST_F(PlayerSettings, KeepTheWindowModeAcrossARestart) {
     EXPECT_EQ(start_with({}), usual) << "only once";
 }
 
+TEST_F(PlayerSettings, IncludeTheLanguageThatTheLauncherShows) {
+    title.runtime.languages = {{"de", "Deutsch"}, {"fr", "Français"}};
+    EXPECT_NE(start_with({}).find(R"("lang":"de")"), std::string::npos) << start_with({});
+}
+
 TEST_F(PlayerSettings, DontSupersampleOnLargeDisplays) {
     Start start;
     start.title.runtime.supersample = 2000;

@@ -105,5 +105,8 @@ void take_game_settings(Start& start, const fs::path& disc) {
     }
     const auto& languages = start.title.runtime.languages;
     const auto is_offered = [&](const auto& language) { return language.code == settings.language.value; };
-    if (!languages.empty() && std::ranges::none_of(languages, is_offered)) settings.language = start.usual.language;
+    if (languages.empty() || std::ranges::any_of(languages, is_offered)) return;
+    settings.language = start.usual.language;
+    // The launcher only knows the title's list, and shows its first language for any other.
+    if (std::ranges::none_of(languages, is_offered)) settings.language.value = languages[0].code;
 }
