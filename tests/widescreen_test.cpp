@@ -771,6 +771,20 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     }
 }
 
+// A scene may become wide before the guest draws again, and the picture's shape may have changed since the last wide scene.
+TEST_F(Widescreen, PicturesOfAnotherWidthArentShown) {
+    gpu_ws_configure(64, 27, 0, 0, WS_NATIVE_WIDE);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    gpu_ws_set_native_scene_predicate([] { return 1; });
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_native_scene_predicate(nullptr);
+    ASSERT_EQ(ws_nw_present_width(), 426);
+    std::vector<u32> pixels(426 * 240);
+    EXPECT_EQ(gr_render_wide_display(pixels.data(), 426 * 4, 0, 0, 240), 0u);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    EXPECT_EQ(gr_render_wide_display(pixels.data(), 426 * 4, 0, 0, 240), pixels.size());
+}
+
 // Games shake the screen by moving the displayed part of VRAM. Their two pictures may or may not be side by side there.
 TEST_F(Widescreen, ShakenPicturesStayWide) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);

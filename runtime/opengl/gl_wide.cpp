@@ -273,8 +273,9 @@ static int complete_picture(int key) {
 }
 
 u32 glb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
-    const int slot = complete_picture(key);
-    return slot < 0 ? 0 : read_rows(slot, y, h * g_targets->wide.slots[slot].scale, out, pitch);
+    const int slot = complete_picture(key), scale = slot < 0 ? 0 : g_targets->wide.slots[slot].scale;
+    if (!scale || pitch != u32(g_targets->wide.width * scale) * sizeof(u32)) return 0;
+    return read_rows(slot, y, h * scale, out, pitch);
 }
 
 u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {

@@ -32,6 +32,8 @@ struct GpuBackend {
     void (*wide_disable_target)();
     void (*wide_clear)(int key, int y, int h, u16 color);
     void (*wide_clear_margins)(int key, int y, int h, u16 color, int sides); // in `sides`, bit 0 is left and bit 1 is right
+    // Reads rows of a wide surface. Returns 0 if there is none, or if its rows aren't `pitch` bytes long: the picture's width may
+    // have changed since the guest drew it.
     u32 (*render_wide_display)(u32* out, u32 pitch, int key, int y, int h);
     u32 (*wide_dump_full)(u32* out, u32 capacity, int* width, int* height, int key);
     void (*hd_texture_note)(int op, int a, int b, int c, int d, int e, int f);

@@ -144,9 +144,9 @@ void soft_wide_note_vram(int x, int y, int w, int h) {
 
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const WideSurface* surface = find_surface(key);
-    if (!surface || h <= 0) return 0;
-    if (shows_vram()) copy_vram(*surface, vram_rect(0, y, VRAM_W, h));
     const int s = g_soft.scale, width = s_wide.width * s;
+    if (!surface || h <= 0 || pitch != u32(width) * sizeof(u32)) return 0;
+    if (shows_vram()) copy_vram(*surface, vram_rect(0, y, VRAM_W, h));
     for (int i = 0; i < h * s; i++) {
         const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();
         for (int j = 0; j < width; j++) out[j] = scanout_color(row[j]);

@@ -45,7 +45,7 @@ u32 vkb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
 
 u32 vkb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     Surface* surface = g_vk.ready ? wide_surface_of(key) : nullptr;
-    if (!surface) return 0;
+    if (!surface || pitch != u32(surface->columns * g_vk.scale) * sizeof(u32)) return 0;
     const VramRect rows = vram_rect(0, y, surface->columns, h).clipped(vram_rect(0, 0, surface->columns, VRAM_H));
     if (!rows.valid()) return 0;
     vk_flush_cpu_upload();
