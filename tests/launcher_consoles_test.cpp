@@ -5,9 +5,12 @@
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/frame_filters.h"
+#include "launcher/consoles/other_bindings.h"
 #include "launcher/consoles/rom_patch.h"
 #include "launcher/consoles/settings_file.h"
+#include "launcher/model/input.h"
 #include "launcher/online/udp_ports.h"
+#include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "tests/disc_rig.h"
@@ -149,6 +152,25 @@ TEST_F(Cartridge, HasAKeyForEachOfItsButtons) {
             const u32 key = u32(SDL_GetScancodeFromName(c.keys[row].c_str()));
             EXPECT_EQ(model.key_labels[0][row], psx_keybinds_control_label(int(key))) << model.profile->buttons[row];
         }
+    }
+}
+
+TEST_F(Cartridge, ShowsWhichGamepadsAreConnected) {
+    const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}, {8, "Pad", "ab12", 0, 0}};
+    for (const char* console : {"SUPER NINTENDO", "NINTENDO 64"}) {
+        info.system_name = console;
+        launcher_model_init(&model, nullptr, &info, nullptr);
+        launcher_binds_load(&model, nullptr, nullptr);
+        for (const int player : {0, 1})
+            launcher_model_set_source(&model, player, SOURCE_GAMEPAD, int(pads[player].id), "Pad", "ab12");
+        const auto sync = [&](int first, int count) {
+            launcher_binds_sync_psx_pad_sources(&model, pads + first, count);
+            launcher_binds_hydrate_snes_pad_names(&model, pads + first, count);
+            return std::pair(model.settings.pad_id[0], model.settings.pad_id[1]);
+        };
+        EXPECT_EQ(sync(0, 2), std::pair(7, 8)) << console;
+        EXPECT_EQ(sync(0, 0), std::pair(0, 0)) << console;
+        EXPECT_EQ(sync(0, 2), std::pair(7, 8)) << console;
     }
 }
 

@@ -90,9 +90,18 @@ static void follow_pad(LauncherModel* model, int index, Pads pads) {
     }
 }
 
+// Notes which gamepads are connected, for consoles on which players only get the gamepads that they choose.
+static void find_chosen_pads(LauncherModel* model, Pads pads) {
+    for (int index = 0; index < LAUNCHER_PLAYERS; index++) {
+        if (!plays_with_gamepad(model, index) || !has_text(model->settings.guid[index])) continue;
+        const LauncherGamepadInfo* pad = find_pad(model, index, pads);
+        model->settings.pad_id[index] = pad ? int(pad->id) : 0;
+    }
+}
+
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
-    if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
+    if (!is_playstation(model)) return find_chosen_pads(model, connected);
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
         // Player 2 only switches to a gamepad, or to another one, if there are two.
         const bool may_change = model->settings.any_pad[index] && count > index;

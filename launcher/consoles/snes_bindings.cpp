@@ -177,9 +177,7 @@ void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherG
             launcher_binds_apply_snes_pad_profile(model, index + 1);
         }
         for (int i = 0; i < count; i++) {
-            if (strcmp(pads[i].guid, s.guid[index])) continue;
-            s.pad_id[index] = int(pads[i].id);
-            if (has_text(s.pad_name[index])) continue;
+            if (strcmp(pads[i].guid, s.guid[index]) || has_text(s.pad_name[index])) continue;
             const std::string name = read_value(model, profile_section(model, index + 1), "Name");
             copy_text(s.pad_name[index], text_or(name.c_str(), pads[i].name));
         }
