@@ -336,14 +336,22 @@ static void draw(int width, int height) {
 
 // --- The provider ---
 
-static TovelRuntimeUiItem s_extra[] = {
-    {"graphics.render_thread", "Graphics", "Render thread", "Use a second CPU thread; restarts when this menu closes.",
-     UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr},
-    {"media.disc", "Disc", "Selected disc", "Choose a disc, then Insert disc and resume.", UI_RANGE, 1, 1, 1, nullptr, 0,
-     nullptr},
-    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while the game keeps running.", UI_ACTION, 0, 0, 0,
-     nullptr, 0, nullptr},
-};
+// Returns the rows that are added to the standard ones.
+static std::vector<TovelRuntimeUiItem> own_rows() {
+    const char* thread_help = "Use a second CPU thread; restarts when this menu closes.";
+    if (!gr_features_of(s_video.renderer).threads)
+        thread_help = g_failed_renderer == GR_OPENGL ? "Needs the OpenGL renderer, which isn't available."
+                                                     : "Needs OpenGL: select it in the launcher's settings.";
+    std::vector<TovelRuntimeUiItem> rows = {
+        {"graphics.render_thread", "Graphics", "Render thread", thread_help, UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr}};
+    if (const int discs = disc_count(); discs >= 2) {
+        rows.push_back({"media.disc", "Disc", "Selected disc", "Choose a disc, then Insert disc and resume.", UI_RANGE, 1,
+                        discs, 1, nullptr, 0, nullptr});
+        rows.push_back({"media.insert", "Disc", "Insert disc and resume", "Change the disc while the game keeps running.",
+                        UI_ACTION, 0, 0, 0, nullptr, 0, nullptr});
+    }
+    return rows;
+}
 
 static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     if (!host || host->version != 1) return 0;
@@ -352,11 +360,7 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     s_host = host;
     s_window = window;
     s_desktop_scale = SDL_GetWindowDisplayScale(window);
-    s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
-    if (!gr_features_of(s_video.renderer).threads)
-        s_extra[0].help = g_failed_renderer == GR_OPENGL ? "Needs the OpenGL renderer, which isn't available."
-                                                         : "Needs OpenGL: select it in the launcher's settings.";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = s_subtitle;
@@ -369,8 +373,9 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     desc.enabled = cb_enabled;
     desc.visibility = cb_visibility;
     desc.pages = UI_PAGE_FULLSCREEN | UI_PAGE_RESUME | UI_PAGE_PAUSE_IN_MENU | UI_PAGE_LAUNCHER | UI_PAGE_QUIT;
-    desc.extra_items = s_extra;
-    desc.extra_count = disc_count() >= 2 ? 3 : 1;
+    const std::vector<TovelRuntimeUiItem> rows = own_rows();
+    desc.extra_items = rows.data();
+    desc.extra_count = rows.size();
     s_ui = tovel_runtime_ui_create_standard(&desc);
     return s_ui != nullptr;
 }
