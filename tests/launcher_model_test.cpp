@@ -339,6 +339,16 @@ TEST_F(Launcher, BindsAllButtonsInTurn) {
     EXPECT_FALSE(model.capture.any());
 }
 
+TEST_F(Launcher, BindsKeysOnConsolesWithoutLayoutsForGamepads) {
+    for (const auto& [console, binds_gamepads] : {std::pair("GENESIS", true), {"NINTENDO ENTERTAINMENT SYSTEM", false}}) {
+        info.system_name = console;
+        start();
+        launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 7, "Pad", "ab12");
+        launcher_model_begin_map_all(&model);
+        EXPECT_EQ(model.capture.pad, binds_gamepads) << console;
+    }
+}
+
 TEST_F(Launcher, HasTwoPlayersWithoutAMultitap) {
     settings.multitap = 1;
     start();

@@ -13,6 +13,11 @@ const ConsoleBindings* console_bindings(const LauncherModel* model) {
     return id == "gbc" ? &GAME_BOY_BINDINGS : &GENERIC_BINDINGS;
 }
 
+bool binds_gamepads(const LauncherModel* model) {
+    const ConsoleBindings* console = console_bindings(model);
+    return !console || console->set_pad;
+}
+
 const ConsoleGamepads* console_gamepads(const LauncherModel* model) {
     static constexpr ConsoleGamepads psx = {launcher_binds_save_psx_gamepad, launcher_binds_rename_psx_gamepad,
                                             launcher_binds_delete_psx_gamepad},

@@ -21,3 +21,5 @@ extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_
     GENERIC_BINDINGS;
 
 const ConsoleBindings* console_bindings(const LauncherModel* model); // returns null for the PlayStation
+// Returns whether the console's launcher binds the buttons of gamepads. If it doesn't, it only shows the players' keys.
+bool binds_gamepads(const LauncherModel* model);

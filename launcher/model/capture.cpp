@@ -1,4 +1,5 @@
 // Captures the next key or button, and keeps track of what it is for.
+#include "launcher/consoles/binding_store.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
@@ -25,9 +26,9 @@ void launcher_model_cancel_capture(LauncherModel* model) { model->capture = {}; 
 
 // --- All rows in turn ---
 
-static bool plays_with_known_gamepad(const LauncherModel* model) {
+static bool has_gamepad_to_bind(const LauncherModel* model) {
     const TovelLauncherCSettings& s = model->settings;
-    return s.source[model->config_player] == SOURCE_GAMEPAD && has_text(s.guid[model->config_player]);
+    return s.source[model->config_player] == SOURCE_GAMEPAD && has_text(s.guid[model->config_player]) && binds_gamepads(model);
 }
 
 static u32 row_of_step(const LauncherModel* model, u32 step) {
@@ -37,14 +38,14 @@ static u32 row_of_step(const LauncherModel* model, u32 step) {
 void launcher_model_begin_map_all(LauncherModel* model) {
     model->capture = {};
     model->capture.map_all = true;
-    begin(model, row_of_step(model, 0), 0, plays_with_known_gamepad(model));
+    begin(model, row_of_step(model, 0), 0, has_gamepad_to_bind(model));
 }
 
 void launcher_model_map_all_advance(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
     if (!capture.map_all) return;
     if (++capture.step >= model->profile->button_count) return launcher_model_cancel_capture(model);
-    const bool pad = plays_with_known_gamepad(model);
+    const bool pad = has_gamepad_to_bind(model);
     begin(model, row_of_step(model, capture.step), 0, pad);
     capture.wait_for_release = pad;
 }

@@ -264,7 +264,7 @@ static void draw_capture_hint(const LauncherModel* model, const LauncherTheme& t
 static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     constexpr double NOTICE_SECONDS = 2.5;
     const int number = model->config_player + 1;
-    const bool pad = has_known_pad(model);
+    const bool pad = has_known_pad(model) && binds_gamepads(model);
     begin_panel("cfg_binds");
     ImGui::TextColored(color(theme.accent), pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
     constexpr float BETWEEN = 16;
