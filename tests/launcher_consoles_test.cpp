@@ -183,6 +183,12 @@ TEST_F(Cartridge, RemembersWhatAimsItsLightGun) {
         EXPECT_EQ(model.zapper_mouse, mouse);
         settings = model.settings;
     }
+    const TovelLauncherCSettings defaults = {};
+    info.defaults = &defaults;
+    launcher_model_init(&model, &settings, &info, nullptr);
+    launcher_model_toggle_zapper_mouse(&model);
+    launcher_model_restore_defaults(&model);
+    EXPECT_TRUE(model.zapper_mouse);
 }
 
 TEST_F(Cartridge, WritesOnlySettingsThatChanged) {

@@ -72,6 +72,10 @@ void normalize_settings(LauncherModel* model) {
     s.fast_forward_speed = s.fast_forward_speed < 1
                                ? info.fast_forward_speed
                                : std::clamp(s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max);
+    if (info.light_gun_in_settings) { // otherwise, these settings are in the file with the bindings
+        model->zapper_mouse = s.zapper_mouse >= 0;
+        model->zapper_crosshair = s.zapper_crosshair >= 0;
+    }
 }
 
 static int slot_of_disc_number(const LauncherModel* model, int number) {
@@ -146,10 +150,6 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
-    if (model->info.light_gun_in_settings) { // otherwise, these settings are in the file with the bindings
-        model->zapper_mouse = model->settings.zapper_mouse >= 0;
-        model->zapper_crosshair = model->settings.zapper_crosshair >= 0;
-    }
     if (has_text(model->info.mods_error)) {
         launcher_model_set_view(model, VIEW_MODS);
         model->mods.error = model->info.mods_error;
