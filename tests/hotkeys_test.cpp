@@ -1,14 +1,17 @@
 // Tests the host's own keys and gamepad buttons: which ones they are, and what they do in the savestate menu.
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/players.h"
 #include "runtime/input/shortcuts.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/local_mouse.h"
+#include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
 #include "runtime/window/menu_host.h"
 #include "tests/virtual_gamepad.h"
@@ -230,6 +233,32 @@ TEST(Shortcuts, LeaveTheGamepadToTheGameMenu) {
         SDL_UpdateGamepads();
         EXPECT_EQ(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), c.opens_slots);
     }
+    close_player(g_players[0]);
+    SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
+}
+
+TEST(Shortcuts, CloseTheRewindBrowserForGood) {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    VirtualGamepad gamepad("Pad");
+    set_player_device(g_players[0], "auto", PLAYER_ANALOG);
+    refresh_player_devices();
+    g_rewind_enabled = true;
+    const auto press = [&](int button, bool down) {
+        gamepad.press(button, down);
+        SDL_UpdateGamepads();
+        hotkeys_poll();
+    };
+    while (input_guard_is_holding()) psx_host_sleep_ms(10); // other tests have closed menus
+    press(SDL_GAMEPAD_BUTTON_BACK, true);
+    press(SDL_GAMEPAD_BUTTON_RIGHT_STICK, true);
+    EXPECT_TRUE(psx_rewind_is_open());
+    press(SDL_GAMEPAD_BUTTON_RIGHT_STICK, false);
+    psx_rewind_toggle(); // Select closes the browser
+    input_guard_open();
+    press(SDL_GAMEPAD_BUTTON_RIGHT_STICK, true);
+    EXPECT_FALSE(psx_rewind_is_open() && input_guard_is_holding());
+    g_rewind_enabled = false;
     close_player(g_players[0]);
     SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }

@@ -5,6 +5,7 @@
 #include "config/keybinds.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
@@ -169,7 +170,9 @@ void hotkeys_poll() {
     if (slots_are_open()) return slots_work(); // in a match, where the game goes on meanwhile
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (wants_slots && !psx_rewind_is_open()) slots_open(0, true);
-    if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();
+    // Select, the first button of the usual shortcut, closes the browser. The second one mustn't open it again.
+    const bool wants_rewind = is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !input_guard_is_holding();
+    if (wants_rewind && !slots_are_open()) toggle_rewind();
     poll_fast_forward();
 }
 
