@@ -161,6 +161,7 @@ TEST_F(GameMenu, NoticesReleasesWhileSaveStatesAreOpen) {
     psx_host_set_input_sink(nullptr, nullptr);
     button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK);
     EXPECT_FALSE(is_open());
+    button(SDL_EVENT_GAMEPAD_BUTTON_UP, SDL_GAMEPAD_BUTTON_LEFT_STICK);
 }
 
 TEST_F(GameMenu, NoticesReleasesWhileItIsClosed) {
@@ -183,6 +184,26 @@ TEST_F(GameMenu, NoticesReleasesWhileItIsClosed) {
     const std::vector<u32> before = picture();
     psx_host_sleep_ms(REPEAT_MS);
     EXPECT_EQ(picture(), before) << "the selection moves by itself";
+}
+
+TEST_F(GameMenu, OpensEvenIfAnotherMenuHasTakenTheFirstButton) {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    VirtualGamepad gamepad("Pad");
+    SDL_Gamepad* pad = SDL_OpenGamepad(gamepad.id);
+    gamepad.press(SDL_GAMEPAD_BUTTON_BACK);
+    SDL_UpdateGamepads();
+    attach(1);
+    SDL_Event event = {};
+    event.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+    event.gbutton.which = gamepad.id;
+    event.gbutton.button = SDL_GAMEPAD_BUTTON_LEFT_STICK;
+    EXPECT_TRUE(menu.event(menu.user, &event));
+    EXPECT_TRUE(is_open());
+    for (const u8 held : {SDL_GAMEPAD_BUTTON_BACK, SDL_GAMEPAD_BUTTON_LEFT_STICK}) button(SDL_EVENT_GAMEPAD_BUTTON_UP, held);
+    SDL_CloseGamepad(pad);
+    gamepad.unplug();
+    SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }
 
 TEST_F(GameMenu, OpensWithOtherButtonsOnAGamepadWithoutSticks) {

@@ -245,8 +245,12 @@ static bool key_down(const SDL_KeyboardEvent& key) {
 }
 
 static bool pad_button_down(const SDL_GamepadButtonEvent& event) {
-    const u32 button = event.button, before = s_pad_held;
-    const u32 both = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << menu_chord_button(SDL_GetGamepadFromID(event.which));
+    constexpr u32 BACK = 1u << SDL_GAMEPAD_BUTTON_BACK;
+    SDL_Gamepad* pad = SDL_GetGamepadFromID(event.which);
+    const u32 button = event.button, both = BACK | 1u << menu_chord_button(pad);
+    // Back (Select) closes the rewind browser, which doesn't pass the press on.
+    if (button != SDL_GAMEPAD_BUTTON_BACK && SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_BACK)) s_pad_held |= BACK;
+    const u32 before = s_pad_held;
     s_pad_held |= 1u << (button & 31);
     const bool chord = (s_pad_held & both) == both && (before & both) != both;
     if (chord || button == SDL_GAMEPAD_BUTTON_GUIDE) {
