@@ -237,13 +237,14 @@ TEST(Shortcuts, LeaveTheGamepadToTheGameMenu) {
     SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }
 
-TEST(Shortcuts, CloseTheRewindBrowserForGood) {
+TEST(Shortcuts, CloseMenusForGood) {
     SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
     ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
     VirtualGamepad gamepad("Pad");
     set_player_device(g_players[0], "auto", PLAYER_ANALOG);
     refresh_player_devices();
     g_rewind_enabled = true;
+    g_hotkey_pads[SHORTCUT_SAVE_STATE_MENU] = 1000 + (1 << SDL_GAMEPAD_BUTTON_BACK | 1 << SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
     const auto press = [&](int button, bool down) {
         gamepad.press(button, down);
         SDL_UpdateGamepads();
@@ -258,6 +259,12 @@ TEST(Shortcuts, CloseTheRewindBrowserForGood) {
     input_guard_open();
     press(SDL_GAMEPAD_BUTTON_RIGHT_STICK, true);
     EXPECT_FALSE(psx_rewind_is_open() && input_guard_is_holding());
+
+    slots_open(F7, false);
+    press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER, true);
+    EXPECT_FALSE(slots_are_open());
+    hotkeys_poll();
+    EXPECT_FALSE(slots_are_open());
     g_rewind_enabled = false;
     close_player(g_players[0]);
     SDL_QuitSubSystem(SDL_INIT_GAMEPAD);

@@ -163,11 +163,11 @@ static void show_gamepad_changes() {
 }
 
 void hotkeys_poll() {
-    static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
+    static bool s_menu_was_down, s_rewind_was_down;
     hotkeys_claim_buttons();
     show_gamepad_changes();
-    const bool wants_slots = is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down);
     if (slots_are_open()) return slots_work(); // in a match, where the game goes on meanwhile
+    const bool wants_slots = slots_shortcut_is_new();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (wants_slots && !psx_rewind_is_open()) slots_open(0, true);
     // Select, the first button of the usual shortcut, closes the browser. The second one mustn't open it again.

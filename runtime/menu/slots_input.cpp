@@ -113,6 +113,8 @@ static bool is_new(bool down, bool& was_down) {
     return pressed;
 }
 
+bool slots_shortcut_is_new() { return is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_chord_was_down); }
+
 static void step(SDL_Gamepad* pad) {
     constexpr int PUSHED = 16000;
     constexpr u64 REPEAT_MS = 160;
@@ -139,7 +141,7 @@ void slots_work() {
     const bool load = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_SOUTH), s_load_was_down);
     const bool save = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_WEST), s_save_was_down);
     const bool close = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_EAST), s_close_was_down);
-    const bool chord = is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_chord_was_down);
+    const bool chord = slots_shortcut_is_new();
     if (load || save) savestate_menu_submit(save);
     if (!savestate_menu_open) return;
     if (close || chord) return slots_close();

@@ -9,6 +9,8 @@
 void slots_open(u32 key, bool by_gamepad);
 void slots_close();
 bool slots_are_open();
+// Returns whether the gamepad's shortcut for the menu was pressed since the last call.
+bool slots_shortcut_is_new();
 
 // While the menu is open, the host passes events to slots_event(), and calls slots_work() regularly. It also pauses the guest,
 // except in a match.
