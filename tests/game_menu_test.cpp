@@ -72,9 +72,10 @@ struct GameMenu : testing::Test {
     void press_all(std::initializer_list<u32> keys) {
         for (const u32 key : keys) EXPECT_TRUE(press(key));
     }
-    bool button(u32 type, u8 button) {
+    bool button(u32 type, u8 button, u32 gamepad = 0) {
         SDL_Event event = {};
         event.type = type;
+        event.gbutton.which = gamepad;
         event.gbutton.button = button;
         return menu.event(menu.user, &event);
     }
@@ -136,6 +137,7 @@ TEST_F(GameMenu, DoesntRestartOnlineGames) {
 
 TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     attach(1);
+    EXPECT_FALSE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK, 9)) << "the other player's";
     EXPECT_FALSE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_BACK));
     EXPECT_TRUE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK));
     EXPECT_TRUE(is_open());
@@ -184,6 +186,23 @@ TEST_F(GameMenu, NoticesReleasesWhileItIsClosed) {
     const std::vector<u32> before = picture();
     psx_host_sleep_ms(REPEAT_MS);
     EXPECT_EQ(picture(), before) << "the selection moves by itself";
+}
+
+TEST_F(GameMenu, MovesOnceForAPushOfTheStick) {
+    constexpr int DOWN = 32767, JITTER = 500;
+    attach(1);
+    press_all({SDLK_F10});
+    SDL_Event event = {};
+    event.type = SDL_EVENT_GAMEPAD_AXIS_MOTION;
+    event.gaxis.axis = SDL_GAMEPAD_AXIS_LEFTY;
+    for (const auto& [gamepad, value] : {std::pair(1, DOWN), {2, JITTER}, {1, DOWN - 1}, {1, 0}}) {
+        event.gaxis.which = u32(gamepad);
+        event.gaxis.value = i16(value);
+        menu.event(menu.user, &event);
+    }
+    // The page is now System, whose last row is "Quit game".
+    press_all({SDLK_RETURN, SDLK_UP, SDLK_RETURN, SDLK_RETURN});
+    EXPECT_EQ(wishes(), (Wishes{"hold", "go on", "quit"}));
 }
 
 TEST_F(GameMenu, OpensEvenIfAnotherMenuHasTakenTheFirstButton) {

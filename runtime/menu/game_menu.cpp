@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -201,7 +202,13 @@ static struct {
     u32 command; // UI_MENU if there is none
     u64 next_ms;
 } s_held;
-static u32 s_pad_held; // gamepad buttons that are held, one bit for each
+
+// What is held on one gamepad.
+struct PadState {
+    u32 buttons;   // one bit for each
+    u32 pushed[2]; // command that each axis of the left stick gives at the moment
+};
+static std::map<u32, PadState> s_pads; // by SDL's number for the gamepad
 
 static void input(u32 command, bool repeat = false) {
     // The mouse is ignored until it moves again, so that it doesn't undo what the keys select.
@@ -248,11 +255,12 @@ static bool pad_button_down(const SDL_GamepadButtonEvent& event) {
     constexpr u32 BACK = 1u << SDL_GAMEPAD_BUTTON_BACK;
     SDL_Gamepad* pad = SDL_GetGamepadFromID(event.which);
     const u32 button = event.button, both = BACK | 1u << menu_chord_button(pad);
+    u32& held = s_pads[event.which].buttons;
     // Back (Select) closes the rewind browser, which doesn't pass the press on.
-    if (button != SDL_GAMEPAD_BUTTON_BACK && SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_BACK)) s_pad_held |= BACK;
-    const u32 before = s_pad_held;
-    s_pad_held |= 1u << (button & 31);
-    const bool chord = (s_pad_held & both) == both && (before & both) != both;
+    if (button != SDL_GAMEPAD_BUTTON_BACK && SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_BACK)) held |= BACK;
+    const u32 before = held;
+    held |= 1u << (button & 31);
+    const bool chord = (held & both) == both && (before & both) != both;
     if (chord || button == SDL_GAMEPAD_BUTTON_GUIDE) {
         input(UI_MENU);
         return true;
@@ -269,17 +277,17 @@ static bool pad_button_down(const SDL_GamepadButtonEvent& event) {
     return true;
 }
 
-static void pad_button_up(u32 button) {
-    s_pad_held &= ~(1u << (button & 31));
+static void pad_button_up(const SDL_GamepadButtonEvent& event) {
+    const u32 button = event.button;
+    s_pads[event.which].buttons &= ~(1u << (button & 31));
     if (button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT) hold(UI_MENU);
 }
 
 static void stick_moved(const SDL_GamepadAxisEvent& event) {
     constexpr int PUSHED = 16000, AT_REST = 8000;
-    static u32 s_pushed[2]; // command that each axis of the left stick gives at the moment
     if (event.axis > SDL_GAMEPAD_AXIS_LEFTY) return;
     const bool vertical = event.axis == SDL_GAMEPAD_AXIS_LEFTY;
-    u32& pushed = s_pushed[vertical];
+    u32& pushed = s_pads[event.which].pushed[vertical];
     if (pushed != UI_MENU && std::abs(int(event.value)) < AT_REST) {
         pushed = UI_MENU;
         hold(UI_MENU);
@@ -311,7 +319,7 @@ static bool sdl_event(const SDL_Event& event) {
     case SDL_EVENT_KEY_DOWN: return key_down(event.key);
     case SDL_EVENT_KEY_UP: return open;
     case SDL_EVENT_GAMEPAD_BUTTON_DOWN: return pad_button_down(event.gbutton);
-    case SDL_EVENT_GAMEPAD_BUTTON_UP: pad_button_up(event.gbutton.button); return open;
+    case SDL_EVENT_GAMEPAD_BUTTON_UP: pad_button_up(event.gbutton); return open;
     case SDL_EVENT_GAMEPAD_AXIS_MOTION: stick_moved(event.gaxis); return open;
     case SDL_EVENT_MOUSE_MOTION: mouse_at(event.motion.x, event.motion.y); return false;
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
