@@ -88,6 +88,9 @@ public:
     // Makes the plan. `defer_prepared_media` leaves out the files that preparers make, which is only right for a preview.
     ModResolution resolve(const std::string& game_id, const std::string& exe_sha256, const std::string& disc_sha256,
                           bool defer_prepared_media) const;
+    // Returns what the selected packages change, without checking for conflicts. The result can't be applied.
+    ModResolution collect(const std::string& game_id, const std::string& exe_sha256, const std::string& disc_sha256,
+                          bool defer_prepared_media) const;
     // Returns the selection, with all features that other packages require switched on. Appends to the three lists, each of
     // which may be null.
     std::map<std::string, ModSelection> effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit_features,

@@ -107,6 +107,7 @@ static void drop_content(ModResolution& plan) {
     plan.derived_discs.clear();
     plan.plugins.clear();
     plan.resources.clear();
+    plan.selections.clear();
 }
 
 // Returns whether a package that doesn't fit may be left out silently, because it is meant for another game or disc.
@@ -117,10 +118,10 @@ bool ModPackageManager::may_leave_out(const ModPackage& package, const std::stri
            (leaves_out_other_discs && !std::ranges::count(package.targets, game_id, &ModTarget::game_id));
 }
 
-ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,
+ModResolution ModPackageManager::collect(const std::string& game_id, const std::string& exe_sha256,
                                          const std::string& disc_sha256, bool defer_prepared_media) const {
     ModResolution plan;
-    const auto effective = effective_selections(&plan.implicit_features, &plan.diagnostics, &plan.errors);
+    auto effective = effective_selections(&plan.implicit_features, &plan.diagnostics, &plan.errors);
     ActivePackages active;
     for (const auto& [id, versions] : packages) {
         const ModSelection& selection = selection_of(effective, id);
@@ -143,13 +144,19 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
     if (plan.errors.empty()) {
         const PlanContext context{*this, active, effective, defer_prepared_media};
         for (const ModPackage* package : plan.packages) add_content(*package, context, plan);
-        check_collisions(plan);
     }
+    plan.selections = std::move(effective);
+    return plan;
+}
+
+ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,
+                                         const std::string& disc_sha256, bool defer_prepared_media) const {
+    ModResolution plan = collect(game_id, exe_sha256, disc_sha256, defer_prepared_media);
+    if (plan.errors.empty()) check_collisions(plan);
     if (!plan.errors.empty()) {
         drop_content(plan);
         return plan;
     }
-    plan.selections = effective;
     plan.fingerprint = sha256_text(canonical_resolution(plan, disc_sha256));
     plan.isolated = isolated_content(plan);
     plan.ok = true;

@@ -104,17 +104,19 @@ TEST_F(ModDiscTest, ModsForAnotherDiscOfTheTitleAreLeftOut) {
     GameConfig title;
     title.config_path = "game.toml";
     title.id = "SLUS-12345";
-    const auto for_second = [&](const std::string& id, const std::string& target) {
+    const std::vector<u8> longer = noise(9000, 1);
+    const auto add_mod = [&](const std::string& id, const std::string& target, u64 offset, const std::string& expected) {
         add(id, "format_version = 11\nid = \"" + id + "\"\nversion = \"1.0.0\"\nname = \"" + id +
                     "\"\n[[target]]\ngame_id = \"SLUS-12345\"\n" + target + feature("f", true) +
-                    patch("disc_user", u64(sector) * 2048 + 8000, hex_text({&noise(9000, 1)[8000], 2}), "aabb"));
+                    patch("disc_user", u64(sector) * 2048 + offset, expected, "aabb"));
     };
+    const auto for_second = [&](const std::string& target) { add_mod("by-bytes", target, 8000, hex_text({&longer[8000], 2})); };
     const auto commit = [&](const std::string& disc) {
         EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", title.id, 0, {}, &error)) << error;
         EXPECT_TRUE(mod_runtime_set_game(title, disc, &error)) << error;
         return mod_runtime_commit(disc, &error, true) ? int(mods().plan.writes.size()) : -1;
     };
-    for_second("by-bytes", "");
+    for_second("");
     title.discs = {image};
     EXPECT_EQ(commit(image), -1) << "an outdated mod, for a title with one disc";
     title.discs = {image, second};
@@ -122,9 +124,19 @@ TEST_F(ModDiscTest, ModsForAnotherDiscOfTheTitleAreLeftOut) {
     EXPECT_EQ(commit(second), 1) << error;
     std::string digest;
     ASSERT_TRUE(measured_disc_digest(second, digest, &error));
-    for_second("by-bytes", "disc_sha256 = \"" + digest + "\"\n");
+    for_second("disc_sha256 = \"" + digest + "\"\n");
     EXPECT_EQ(commit(image), 0) << error;
     EXPECT_EQ(commit(second), 1) << error;
+
+    // Two mods change the same place, each on its own disc. The file on the first disc has already ended there.
+    add_mod("by-bytes", "", 5500, hex_text({&longer[5500], 2}));
+    add_mod("for-first", "", 5500, "0000");
+    for (const auto& [disc, expected] : {std::pair(image, "for-first"), std::pair(second, "by-bytes")}) {
+        ASSERT_EQ(commit(disc), 1) << error;
+        EXPECT_EQ(mods().plan.writes[0].package, expected);
+        EXPECT_TRUE(psx_mod_feature_enable("for-first", "f", 1));
+        EXPECT_TRUE(mods().diagnostics.empty()) << "the launcher shows no conflict, either";
+    }
 }
 
 TEST_F(ModDiscTest, ModsForAnotherRevisionAreReportedAtOnce) {

@@ -164,10 +164,9 @@ static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
         plan.packages.clear(); // packages may be removed while the plan is in use
         return plan;
     };
-    ModResolution plan = resolve(state.catalog());
     std::vector<FeatureKey> others;
-    if (use == PLAN_OWN_RUN) others = features_of_other_discs(plan, disc);
-    if (others.empty()) return plan;
+    if (use == PLAN_OWN_RUN) others = features_of_other_discs(disc);
+    if (others.empty()) return resolve(state.catalog());
     ModPackageManager rest = state.catalog();
     for (const FeatureKey& feature : others) {
         log_info("mod %s not loaded: it is for another disc", mod_feature_title(feature.first, feature.second).c_str());

@@ -137,10 +137,14 @@ bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* e
 
 // --- Titles with several discs ---
 
-std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const fs::path& image) {
+std::vector<FeatureKey> features_of_other_discs(const fs::path& image) {
     std::vector<FeatureKey> found;
-    const GameConfig& title = mods().game.title;
-    if (title.discs.size() < 2 || plan.writes.empty()) return found;
+    const RuntimeMods& state = mods();
+    const GameConfig& title = state.game.title;
+    if (title.discs.size() < 2) return found;
+    // Mods for different discs may change the same place, so conflicts can only be checked without the other discs' mods.
+    const ModResolution plan = state.catalog().collect(state.game.id, state.exe_sha256, state.disc_sha256, false);
+    if (plan.writes.empty()) return found;
     const std::vector<fs::path> all = find_discs_of_title(title.discs, image, roster_index_for_disc(title, image));
     for (const Misfit& misfit : compare_with(image, plan).misfits) {
         ModResolution feature_changes; // only this feature's writes

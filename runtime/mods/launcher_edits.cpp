@@ -27,6 +27,18 @@ template <typename Work> static int attempt(const Work& work) {
     return done;
 }
 
+std::vector<ModResolution::Diagnostic> conflicts_in_selection() {
+    const RuntimeMods& state = mods();
+    const auto preview = [&](const ModPackageManager& catalog) {
+        return catalog.resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+    };
+    const std::vector<ModResolution::Diagnostic> found = preview(state.catalog());
+    if (found.empty()) return found; // the disc, which may be slow, isn't read after every edit
+    ModPackageManager rest = state.catalog();
+    for (const FeatureKey& feature : features_of_other_discs(state.measured_disc)) switch_off(rest, feature);
+    return preview(rest);
+}
+
 template <typename Edit> static int edit(const Edit& change) {
     return attempt([&](std::string& error) {
         RuntimeMods& state = mods();
@@ -38,8 +50,7 @@ template <typename Edit> static int edit(const Edit& change) {
         // During a session, the player's own selection gets the same change.
         with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); });
         state.diagnostics.clear();
-        if (!state.measured_disc.empty())
-            state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+        if (!state.measured_disc.empty()) state.diagnostics = conflicts_in_selection();
         return true;
     });
 }

@@ -187,8 +187,10 @@ bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& packa
 
 // --- The disc that a plan is for (guards.cpp) ---
 BootProgram program_for_mods(const std::filesystem::path& image);
-// Returns the features whose changes don't fit this disc, but do fit another of the title's discs.
-std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const std::filesystem::path& image);
+// Returns the selected features whose changes don't fit this disc, but do fit another of the title's discs.
+std::vector<FeatureKey> features_of_other_discs(const std::filesystem::path& image);
+// Returns the conflicts between the selected features that are for this disc, and their unmet requirements (launcher_edits.cpp).
+std::vector<ModResolution::Diagnostic> conflicts_in_selection();
 
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {

@@ -266,7 +266,7 @@ void mod_runtime_end_netplay() {
     s_own_selection.reset();
     forget_lost_choices(state.change_catalog()); // the player may have removed mods in the meantime
     s_session_plan_fp.clear();
-    state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+    state.diagnostics = conflicts_in_selection();
 }
 
 } // namespace PSXTovelV4
