@@ -4,8 +4,10 @@
 #include "runtime/audio/sdl_audio.h"
 #include "runtime/core/events.h"
 #include "runtime/diagnostics/audio_trace.h"
+#include "runtime/frame/events.h"
 #include "runtime/netplay/netplay.h"
 #include "spu_rig.h"
+#include <SDL3/SDL.h>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -282,6 +284,24 @@ TEST_F(AudioPump, ContinuesAfterItsDeviceIsRemoved) {
     audio_device_removed();
     for (int i = 0; i < 3; ++i) frame();
     EXPECT_EQ(played(), counted(4 * 735 + 1, 6 * 735));
+}
+
+// The device can't be opened until its file's folder exists. SDL reports the device as added when its audio is initialized.
+TEST_F(AudioPump, StartsOnceThereIsADevice) {
+    audio_stop();
+    std::filesystem::remove(file);
+    const std::filesystem::path folder = file;
+    file /= "sound";
+    for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"}) setenv(name, file.c_str(), 1);
+    audio_start(true, 180);
+    frame();
+    EXPECT_FALSE(psx_sdl_audio_is_open());
+    std::filesystem::create_directory(folder);
+    drain_host_events();
+    for (int i = 0; i < 3; ++i) frame();
+    EXPECT_EQ(played(), counted(735 + 1, 4 * 735));
+    EXPECT_FALSE(SDL_WasInit(SDL_INIT_AUDIO));
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(AudioPump, AppliesThePlayersVolume) {

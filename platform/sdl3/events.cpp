@@ -105,8 +105,9 @@ static bool translate(const SDL_Event& from, sdl3_Event& to) {
         to.type = SDL3_EVENT_GAMEPAD_REMOVED;
         to.gdevice.which = instance_id(from.cdevice.which);
         return true;
+    case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED:
-        to.type = SDL3_EVENT_AUDIO_DEVICE_REMOVED;
+        to.type = from.type == SDL_AUDIODEVICEADDED ? SDL3_EVENT_AUDIO_DEVICE_ADDED : SDL3_EVENT_AUDIO_DEVICE_REMOVED;
         to.adevice.which = from.adevice.which;
         to.adevice.recording = from.adevice.iscapture != 0;
         return true;

@@ -28,6 +28,9 @@ u64 g_turbo_audio_sink_frames;
 static RabState s_drc; // shared with the audio thread, and protected by the stream's lock
 static bool s_drc_ready;
 static bool s_device_is_lost;
+// Set until the first device is open. SDL's audio stays initialized meanwhile, because SDL reports new devices only then.
+static bool s_waits_for_device;
+static int s_buffer_ms;
 // Set if samples are queued with the device instead of going through the ring.
 static bool s_queues;
 
@@ -265,28 +268,41 @@ void audio_frame(bool mute, bool hurry) {
 
 static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 
-static bool start_ring(int buffer_ms) {
+static bool start_ring() {
     RabConfig config;
     rab_config_defaults(&config);
     config.in_rate = config.out_rate = SOUND_RATE; // SDL's stream converts the sound to the device's rate
-    config.target_ms = buffer_ms;
+    config.target_ms = s_buffer_ms;
     return rab_init(&s_drc, &config) == RAB_OK;
 }
 
-static void start_device(int buffer_ms) {
+static void stop_waiting_for_device() {
+    if (s_waits_for_device) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    s_waits_for_device = false;
+}
+
+static void start_device() {
     s_queues = wants_queue();
     s_queued_once = false;
     s_queue_underruns = s_known_underruns = 0;
-    s_drc_ready = !s_queues && start_ring(buffer_ms);
+    s_drc_ready = !s_queues && start_ring();
     if (!s_queues && !s_drc_ready) return;
     // A device usually takes 23 ms of sound at a time, and the guest delivers 17 ms. If the buffer is small, the device has to
     // take smaller portions.
     constexpr int SMALL_MS = 60;
-    SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
-    if (open_device()) return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
+    SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", s_buffer_ms < SMALL_MS ? "512" : nullptr);
+    if (!s_waits_for_device) s_waits_for_device = SDL_InitSubSystem(SDL_INIT_AUDIO);
+    if (open_device()) {
+        stop_waiting_for_device();
+        return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
+    }
     log_warn("no sound: %s", SDL_GetError());
     rab_free(&s_drc);
     s_drc_ready = false;
+}
+
+void audio_device_added() {
+    if (s_waits_for_device) start_device();
 }
 
 // Returns whether the chip's output is dropped. Frames that run again were already heard the first time.
@@ -294,7 +310,8 @@ static int is_silent() { return s_gate == MUTED || psx_netplay_is_resimulating()
 
 void audio_start(bool device, int buffer_ms) {
     audio_trace_init();
-    if (device) start_device(buffer_ms);
+    s_buffer_ms = buffer_ms;
+    if (device) start_device();
     spu_set_output_gate(is_silent);
     psx_set_midframe_audio_pump(sdl_audio_pump_midframe);
     sdl_audio_pump_midframe();
@@ -304,6 +321,7 @@ void audio_stop() {
     psx_set_midframe_audio_pump(nullptr);
     spu_set_output_gate(nullptr);
     close_device();
+    stop_waiting_for_device();
     rab_free(&s_drc);
     s_drc_ready = s_queues = s_device_is_lost = false;
     s_queue_underruns = 0;

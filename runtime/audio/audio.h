@@ -10,6 +10,8 @@
 // the pump then discards the chip's output. `buffer_ms` is the amount of sound to buffer.
 void audio_start(bool device, int buffer_ms);
 void audio_stop();
+// Call this when a device was added. Sound starts then if audio_start found no device.
+void audio_device_added();
 // Call this when the device was removed, or the sound server has ended. The next frames look for another device.
 void audio_device_removed();
 

@@ -19,6 +19,7 @@ bool take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) input_gamepad_pressed(event.gbutton.which);
+    if (event.type == SDL_EVENT_AUDIO_DEVICE_ADDED && !event.adevice.recording) audio_device_added();
     if (event.type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event.adevice.recording) audio_device_removed();
     // These menus take the input, but the game menu has seen the buttons go down that opened them.
     const bool is_release = event.type == SDL_EVENT_GAMEPAD_BUTTON_UP;
