@@ -262,6 +262,24 @@ TEST_F(Window, RestoresItsPlaceAfterFullscreen) {
     EXPECT_FALSE(flags & (SDL_WINDOW_BORDERLESS | SDL_WINDOW_FULLSCREEN));
 }
 
+TEST_F(Window, ReturnsToItsSizeIfTheDesktopHadEnlargedIt) {
+    SDL_Rect display, opened;
+    SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &display);
+    SDL_GetWindowSize(g_sdl_window, &opened.w, &opened.h);
+    SDL_SetWindowPosition(g_sdl_window, display.x, display.y);
+    SDL_SetWindowSize(g_sdl_window, display.w, display.h);
+    EXPECT_EQ(window_width(), 0) << "the size of the display isn't saved";
+    for (int mode : {FULLSCREEN_DESKTOP, FULLSCREEN_OFF}) {
+        ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, mode), 0);
+        EXPECT_EQ(window_width(), opened.w);
+    }
+    int x, y, w, h;
+    SDL_GetWindowPosition(g_sdl_window, &x, &y);
+    SDL_GetWindowSize(g_sdl_window, &w, &h);
+    EXPECT_TRUE(w == opened.w && h == opened.h) << w << " x " << h;
+    EXPECT_TRUE(x == display.x + (display.w - w) / 2 && y == display.y + (display.h - h) / 2) << x << " " << y;
+}
+
 TEST_F(Window, HasAPointerInFullscreenOnlyInTheMenu) {
     ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, FULLSCREEN_DESKTOP), 0);
     for (const bool menu_is_open : {false, true, false}) {

@@ -8,6 +8,18 @@
 
 PsxWindowFullscreen g_window_fullscreen;
 
+static SDL_Rect display_of(SDL_Window* window) {
+    SDL_Rect bounds;
+    return SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds) ? bounds : SDL_Rect{};
+}
+
+bool window_fills_display(SDL_Window* window) {
+    const SDL_Rect display = display_of(window);
+    int width, height;
+    SDL_GetWindowSize(window, &width, &height);
+    return width == display.w && height == display.h;
+}
+
 static void remember_window(SDL_Window* window, PsxWindowFullscreen& state) {
     const auto flags = SDL_GetWindowFlags(window);
     state.maximized = flags & SDL_WINDOW_MAXIMIZED;
@@ -17,8 +29,15 @@ static void remember_window(SDL_Window* window, PsxWindowFullscreen& state) {
         SDL_RestoreWindow(window);
         SDL_SyncWindow(window);
     }
-    SDL_GetWindowPosition(window, &state.x, &state.y);
-    SDL_GetWindowSize(window, &state.width, &state.height);
+    if (window_fills_display(window)) {
+        // The window will return to its last known size, in the middle of the display.
+        const SDL_Rect display = display_of(window);
+        state.x = display.x + (display.w - state.width) / 2;
+        state.y = display.y + (display.h - state.height) / 2;
+    } else {
+        SDL_GetWindowPosition(window, &state.x, &state.y);
+        SDL_GetWindowSize(window, &state.width, &state.height);
+    }
     state.cursor_visible = SDL_CursorVisible();
 }
 

@@ -84,6 +84,9 @@ bool window_open(const WindowOptions& options) {
         log_plain_error("SDL_CreateWindow failed: %s", SDL_GetError());
         return false;
     }
+    // The size to restore if the desktop enlarges the window before the player switches to fullscreen.
+    g_window_fullscreen.width = width;
+    g_window_fullscreen.height = height;
     psx_apply_window_icon(g_sdl_window);
     return true;
 }
@@ -91,7 +94,8 @@ bool window_open(const WindowOptions& options) {
 int window_width() {
     int width = g_window_fullscreen.width, height = g_window_fullscreen.height;
     if (g_window_fullscreen.mode == FULLSCREEN_OFF) {
-        if (!g_sdl_window || SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MAXIMIZED) return 0;
+        if (!g_sdl_window || SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MAXIMIZED || window_fills_display(g_sdl_window))
+            return 0;
         SDL_GetWindowSize(g_sdl_window, &width, &height);
     }
     fit_window({width, height}, &width, &height, s_shape.width, s_shape.height);

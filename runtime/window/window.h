@@ -17,7 +17,7 @@ struct WindowOptions {
 };
 // Opens the window and sets its icon. Returns false and logs the reason on failure.
 bool window_open(const WindowOptions& options);
-// Returns the width to save for the next start, or 0 if the window is maximized or there is none.
+// Returns the width to save for the next start, or 0 if the window is maximized, fills the display or doesn't exist.
 int window_width();
 // Hides the window while the program still runs, for instance because the guest is saving after the player has quit.
 void window_hide();
@@ -31,6 +31,8 @@ struct PsxWindowFullscreen {
     i32 mode;
 };
 extern PsxWindowFullscreen g_window_fullscreen;
+// Returns whether the window is as large as its display, for instance because the desktop has put it into fullscreen.
+bool window_fills_display(SDL_Window* window);
 int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // returns 0, or -1 on failure
 
 void pointer_moved(); // shows the pointer again; in fullscreen, only while a menu is open
