@@ -4,13 +4,15 @@
 #include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/netplay/netplay.h"
 
 namespace {
 
-// Returns true if PSX_WS_FORCE_2D=1 is set. Flat scenes are then wide, too.
+// Returns true if PSX_WS_FORCE_2D=1 is set. Flat scenes are then wide, too. Ignored in a match, because a squeezed scene also looks
+// different in VRAM, which has to be the same for all players.
 bool is_forced() {
     static const bool s_forced = env_is_1("PSX_WS_FORCE_2D");
-    return s_forced;
+    return s_forced && !psx_netplay_active();
 }
 
 bool split_is_shown_whole() { return g_ws.local_viewport_cfg && g_ws.local_viewport_native && ws_split_is_live(); }
