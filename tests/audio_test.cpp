@@ -286,22 +286,20 @@ TEST_F(AudioPump, ContinuesAfterItsDeviceIsRemoved) {
     EXPECT_EQ(played(), counted(4 * 735 + 1, 6 * 735));
 }
 
-// The device can't be opened until its file's folder exists. SDL reports the device as added when its audio is initialized.
+// The device can't be opened while there is a folder in place of its file. SDL reports the device as added when its audio is
+// initialized.
 TEST_F(AudioPump, StartsOnceThereIsADevice) {
     audio_stop();
     std::filesystem::remove(file);
-    const std::filesystem::path folder = file;
-    file /= "sound";
-    for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"}) setenv(name, file.c_str(), 1);
+    std::filesystem::create_directory(file);
     audio_start(true, 180);
     frame();
     EXPECT_FALSE(psx_sdl_audio_is_open());
-    std::filesystem::create_directory(folder);
+    std::filesystem::remove(file);
     drain_host_events();
     for (int i = 0; i < 3; ++i) frame();
     EXPECT_EQ(played(), counted(735 + 1, 4 * 735));
     EXPECT_FALSE(SDL_WasInit(SDL_INIT_AUDIO));
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(AudioPump, AppliesThePlayersVolume) {
