@@ -84,13 +84,13 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
 }
 
 // Adds a program header that says that the library doesn't need an executable stack. tcc leaves it out, and newer systems then
-// refuse to load the library.
-static void add_stack_header(std::vector<u8>& library) {
+// refuse to load the library. Returns false if there is such a header already.
+static bool add_stack_header(std::vector<u8>& library) {
     ElfW(Ehdr) file;
     memcpy(&file, library.data(), sizeof file);
     std::vector<ElfW(Phdr)> headers(file.e_phnum);
     memcpy(headers.data(), library.data() + file.e_phoff, headers.size() * sizeof headers[0]);
-    if (std::ranges::count(headers, ElfW(Word)(PT_GNU_STACK), &ElfW(Phdr)::p_type)) return;
+    if (std::ranges::count(headers, ElfW(Word)(PT_GNU_STACK), &ElfW(Phdr)::p_type)) return false;
     headers.push_back({});
     headers.back().p_type = PT_GNU_STACK;
     headers.back().p_flags = PF_R | PF_W;
@@ -100,6 +100,7 @@ static void add_stack_header(std::vector<u8>& library) {
     memcpy(library.data(), &file, sizeof file);
     library.resize(file.e_phoff + headers.size() * sizeof headers[0]);
     memcpy(library.data() + file.e_phoff, headers.data(), headers.size() * sizeof headers[0]);
+    return true;
 }
 
 // Moves a compiled library to its folder. The manifest is written first, so that a library is complete as soon as it exists.
@@ -108,8 +109,7 @@ bool Workshop::publish(const std::string& name, std::string manifest, std::strin
     const std::string made = work_ + "/" + name + ".so";
     std::vector<u8> library;
     if (read_file(made, library, LARGEST, &error) != FileRead::ok) return false;
-    add_stack_header(library);
-    if (!write_file_fast(made, library.data(), library.size(), &error)) return false;
+    if (add_stack_header(library) && !write_file_fast(made, library.data(), library.size(), &error)) return false;
     manifest += format("# psxtovel overlay library %zX %08X\n", library.size(), crc32_compute(library.data(), library.size()));
     if (!write_file_fast(folder_ + "/" + name + ".ranges", manifest.data(), manifest.size(), &error)) return false;
     std::error_code failed;

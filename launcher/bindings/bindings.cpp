@@ -163,7 +163,7 @@ void launcher_binds_reset_player(LauncherModel* model, int player) {
 }
 
 bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player) {
-    if (!is_player_number(player) || !is_playstation(model)) return false;
+    if (!is_player_number(player) || !model->profile->is_playstation()) return false;
     reload_player_display(model, player);
     return psx_keybinds_save();
 }

@@ -5,7 +5,6 @@
 #include "launcher/model/model.h"
 #include "launcher/text.h"
 
-inline bool is_playstation(const LauncherModel* model) { return model->profile->is_playstation(); }
 inline bool is_player_number(int player) { return player >= 1 && player <= LAUNCHER_PLAYERS; }
 
 TuiPadBindsStore& psx_pad_binds(); // the store for input.ini, which is next to keybinds.ini

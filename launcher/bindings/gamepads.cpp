@@ -101,7 +101,7 @@ static void find_chosen_pads(LauncherModel* model, Pads pads) {
 
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
     const Pads connected = {pads, size_t(count)};
-    if (!is_playstation(model)) return find_chosen_pads(model, connected);
+    if (!model->profile->is_playstation()) return find_chosen_pads(model, connected);
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
         // Player 2 only switches to a gamepad, or to another one, if there are two.
         const bool may_change = model->settings.any_pad[index] && count > index;
@@ -134,7 +134,7 @@ bool launcher_binds_psx_name_is_custom(const char* guid) {
 }
 
 void launcher_binds_hydrate_psx_pad_names(LauncherModel* model) {
-    if (!is_playstation(model)) return;
+    if (!model->profile->is_playstation()) return;
     for (int i = 0; i < LAUNCHER_PLAYERS; i++) {
         char(&name)[64] = model->settings.pad_name[i];
         if (plays_with_gamepad(model, i) && has_text(model->settings.guid[i]) && !is_usable_pad_name(name))
@@ -145,7 +145,7 @@ void launcher_binds_hydrate_psx_pad_names(LauncherModel* model) {
 void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
     TovelLauncherCSettings& s = model->settings;
     index = std::clamp(index, 0, LAUNCHER_PLAYERS - 1);
-    if (!is_playstation(model) || !plays_with_gamepad(model, index) || !has_text(s.guid[index])) return;
+    if (!model->profile->is_playstation() || !plays_with_gamepad(model, index) || !has_text(s.guid[index])) return;
     const PadProfile* profile = psx_pad_binds().file.find(s.guid[index]);
     if (profile && is_usable_pad_name(profile->name)) copy_text(s.pad_name[index], profile->name.c_str());
     s.deadzone[index] = tui_pad_binds_deadzone(psx_pad_binds(), s.guid[index]);
@@ -154,7 +154,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
 
 // Returns the GUID of the player's gamepad, or "" if the player has no known gamepad.
 static const char* guid_of(const LauncherModel* model, int player) {
-    const bool has_one = is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
+    const bool has_one = model->profile->is_playstation() && is_player_number(player) && plays_with_gamepad(model, player - 1);
     return has_one ? model->settings.guid[player - 1] : "";
 }
 
@@ -189,7 +189,7 @@ void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player) {
 // --- Before the game starts, which finds each player's layout by the GUID ---
 
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
-    if (!is_playstation(model)) return;
+    if (!model->profile->is_playstation()) return;
     const Pads connected = {pads, size_t(count)};
     TovelLauncherCSettings& s = model->settings;
     for (int i = 0; i < LAUNCHER_PLAYERS; i++) {

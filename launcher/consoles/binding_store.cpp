@@ -6,8 +6,8 @@
 const ConsoleBindings* console_bindings(const LauncherModel* model) {
     static constexpr const ConsoleBindings* consoles[] = {&SNES_BINDINGS,    &N64_BINDINGS,      &NES_BINDINGS,
                                                           &GENESIS_BINDINGS, &GAME_BOY_BINDINGS, &GBA_BINDINGS};
+    if (model->profile->is_playstation()) return nullptr;
     const std::string id = model->profile->id;
-    if (id == "psx") return nullptr;
     for (const ConsoleBindings* console : consoles)
         if (id == console->profile) return console;
     return id == "gbc" ? &GAME_BOY_BINDINGS : &GENERIC_BINDINGS;
